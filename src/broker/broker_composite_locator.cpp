@@ -70,17 +70,13 @@ HRESULT BrokerCompositeLocator::SetLocatorLogger(ILocatorLogger* logger) {
   });
 }
 
-HRESULT BrokerCompositeLocator::LogMatchResult(IPropertySet* candidate,
-                                               const String& locator_name) {
-  if (!candidate) return E_INVALIDARG;
-  return Guard([&] {
-    Tell(u"BrokerCompositeLocator::_LogMatchResult", [&] {
-      double score = 0;
-      String address;
-      GetPropertyAsDouble(candidate, u"Score", &score);
-      GetPropertyAsString(candidate, u"Match_addr", &address);
-      return Format(u"'%s' matches '%s' Score=%f'", locator_name, address, score);
-    });
+void BrokerCompositeLocator::LogMatchResult(IPropertySet* candidate, const String& locator_name) {
+  Tell(u"BrokerCompositeLocator::_LogMatchResult", [&] {
+    double score = 0;
+    String address;
+    GetPropertyAsDouble(candidate, u"Score", &score);
+    GetPropertyAsString(candidate, u"Match_addr", &address);
+    return Format(u"'%s' matches '%s' Score=%f'", locator_name, address, score);
   });
 }
 
@@ -126,6 +122,7 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
       RefuseSetting(read, u"A broker needs its recognition data: \"BrokerDataFolder\" is missing.");
     }
     if (!default_path_.empty()) NormalizePath(&data_folder, default_path_);
+    settings_.data_folder = ResolveAgainstWorkspace(data_folder);
 
     GetPropertyAsBool(set, u"UseBrokerHeuristic", &settings_.use_heuristic);
     settings_.heuristic_threshold = ReadPercent(set, u"BrokerHeuristicThreshold", 70);
@@ -138,7 +135,7 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
       return E_OUTOFMEMORY;
     }
     const auto log_step = [&](const char16_t* step) {
-      if (broker_log_) broker_log_->Log(step, Geocoding::kLogLow);
+      LogLine(broker_log_, Geocoding::kLogLow, step);
     };
 
     int32_t version;
@@ -150,8 +147,6 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
       }
       RefuseSetting(E_INVALIDARG, u"\"BrokerMatcherVersion\" has to be 202, 210 or 260.");
     }
-    settings_.data_folder = data_folder;
-
     log_step(u"Set country priorities path");
     if (String path; ReadOnePath(set, u"CountryPrioritiesPath", &path)) {
       settings_.country_priorities_path = ResolveAgainstWorkspace(path);
@@ -163,8 +158,7 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
     if (ranks_elsewhere_) {
       settings_.matcher_version = version;
     } else {
-      ComPtr<CLocatorMatcherI> matcher;
-      Check(GetMatcher(&matcher));
+      GetMatcher();
     }
 
     cache_ = CLocatorCache::Open(set, workspace_name_.Get(), name_);
@@ -399,8 +393,8 @@ void BrokerCompositeLocator::SaveLocatorCache() {
 
 // ---- Recognition data --------------------------------------------------------------------------
 
-bool BrokerCompositeLocator::HasMatcherFor(const String& folder) const {
-  return matcher_ && matcher_source_.folder == folder &&
+bool BrokerCompositeLocator::HasMatcher() const {
+  return matcher_ && matcher_source_.folder == settings_.data_folder &&
          matcher_source_.country_priorities_path == settings_.country_priorities_path &&
          matcher_source_.ranked_limit == settings_.ranked_limit &&
          std::ranges::equal(matcher_source_.participants, Current().participants,
@@ -418,59 +412,55 @@ HRESULT BrokerCompositeLocator::CreateMatcher(const MatcherSource& source, uint3
                                  source.ranked_limit, data_level, out);
 }
 
-HRESULT BrokerCompositeLocator::GetMatcher(ComPtr<CLocatorMatcherI>* out) {
-  return Guard([&] {
-    const String folder = ResolveAgainstWorkspace(settings_.data_folder);
-    const bool is_new = !HasMatcherFor(folder);
-    if (is_new) {
-      const Geocoding::CallTrace trace("BrokerCompositeLocator::_InitializeMatcher", broker_log_);
-      LogLine(broker_log_, Geocoding::kLogNormal, u"dataFolderPath = %s", folder);
-      constexpr char16_t kSource[] = u"Broker.InitializeMatcher";
-      matcher_.Reset();
-      MatcherSource source = {
-          folder, settings_.country_priorities_path, settings_.ranked_limit, {}};
-      LogLine(broker_log_, Geocoding::kLogNormal, u"Getting locators info");
-      GetLocatorsInfo(&source.participants);
-      LogLine(broker_log_, Geocoding::kLogLow, u"LocatorsInfo.size = %u",
-              uint64_t{source.participants.size()});
-      if (!FolderExists(source.folder)) {
-        const String text = Format(
-            u"Incorrect paths in broker configuration. Dictionary folder '%s' does not exist.",
-            source.folder);
-        Tell(kSource, text.c_str(), kLogFailure);
-        return FailWith(E_FAIL, text);
-      }
-      const HRESULT hr = CreateMatcher(source, &data_level_, matcher_.Out());
-      if (Failed(hr)) {
-        Tell(
-            kSource, [&] { return Format(u"Unable to load dictionaries from %s", source.folder); },
-            kLogFailure);
-        return hr;
-      }
-      matcher_source_ = source;
+ComPtr<CLocatorMatcherI> BrokerCompositeLocator::GetMatcher() {
+  constexpr char16_t kSource[] = u"Broker.InitializeMatcher";
+  const bool is_new = !HasMatcher();
+  if (is_new) {
+    const Geocoding::CallTrace trace("BrokerCompositeLocator::_InitializeMatcher", broker_log_);
+    const String& folder = settings_.data_folder;
+    LogLine(broker_log_, Geocoding::kLogNormal, u"dataFolderPath = %s", folder);
+    matcher_.Reset();
+    LogLine(broker_log_, Geocoding::kLogNormal, u"Getting locators info");
+    const MatcherSource source = {folder, settings_.country_priorities_path, settings_.ranked_limit,
+                                  GetLocatorsInfo()};
+    LogLine(broker_log_, Geocoding::kLogLow, u"LocatorsInfo.size = %u",
+            uint64_t{source.participants.size()});
+    if (!FolderExists(folder)) {
+      const String text =
+          Format(u"Incorrect paths in broker configuration. Dictionary folder '%s' does not exist.",
+                 folder);
+      Tell(kSource, text.c_str(), kLogFailure);
+      Check(FailWith(E_FAIL, text));
     }
-    const int32_t version = data_level_ == CLocatorMatcher::kWords     ? 202
-                            : data_level_ == CLocatorMatcher::kPhrases ? 210
-                                                                       : 260;
-    if (!ranks_elsewhere_ && (version != settings_.matcher_version || is_new)) {
-      settings_.matcher_version = version;
-      constexpr char16_t kText[] = u"Broker matcher version: %d";
+    if (const HRESULT hr = CreateMatcher(source, &data_level_, matcher_.Out()); Failed(hr)) {
       Tell(
-          u"Broker.InitializeMatcher", [&] { return Format(kText, version); }, kLogEvent);
-      LogLine(broker_log_, Geocoding::kLogNormal, kText, version);
+          kSource, [&] { return Format(u"Unable to load dictionaries from %s", folder); },
+          kLogFailure);
+      Check(hr);
     }
-    *out = matcher_;
-    return S_OK;
-  });
+    matcher_source_ = source;
+  }
+  const int32_t version = data_level_ == CLocatorMatcher::kWords     ? 202
+                          : data_level_ == CLocatorMatcher::kPhrases ? 210
+                                                                     : 260;
+  if (!ranks_elsewhere_ && (version != settings_.matcher_version || is_new)) {
+    settings_.matcher_version = version;
+    constexpr char16_t kText[] = u"Broker matcher version: %d";
+    Tell(
+        kSource, [&] { return Format(kText, version); }, kLogEvent);
+    LogLine(broker_log_, Geocoding::kLogNormal, kText, version);
+  }
+  return matcher_;
 }
 
-void BrokerCompositeLocator::GetLocatorsInfo(std::vector<MatcherParticipant>* out) const {
+std::vector<MatcherParticipant> BrokerCompositeLocator::GetLocatorsInfo() const {
   const Geocoding::CallTrace trace("BrokerCompositeLocator::_GetLocatorsInfo", broker_log_);
-  const ParticipantList& participants = Current().participants;
-  LogLine(broker_log_, Geocoding::kLogNormal, u"cLocatorCount = %u", uint64_t{participants.size()});
-  for (const auto& participant : participants) {
-    out->push_back({participant->name, participant->spatial_reference});
+  std::vector<MatcherParticipant> infos;
+  for (const auto& participant : Current().participants) {
+    infos.push_back({participant->name, participant->spatial_reference});
   }
+  LogLine(broker_log_, Geocoding::kLogNormal, u"cLocatorCount = %u", uint64_t{infos.size()});
+  return infos;
 }
 
 // ---- Participants ------------------------------------------------------------------------------
@@ -558,11 +548,9 @@ HRESULT BrokerCompositeLocator::Rate(IPropertySet* request, uint32_t kind,
   if (!request) return E_INVALIDARG;
   return GuardOut(out, [&] {
     const Turn turn(lock_);
-    BrokerRequest prepared;
-    LocatorRatingList ratings;
     RatingDetailList details;
-    Check(PrepareRequest(request, &prepared));
-    Check(AskForRatings({.kind = kind, .text = prepared.text}, {}, &ratings, &details));
+    LocatorRatingList ratings =
+        AskForRatings({.kind = kind, .text = PrepareRequest(request).text}, {}, &details);
     const auto matches = MakeObject<CMatchesCollection>();
     matches->Assign(std::move(ratings), std::move(details));
     return matches.CopyTo(out);
@@ -586,34 +574,32 @@ HRESULT BrokerCompositeLocator::RateLocators3(IPropertySet* request, IMatchesCol
 HRESULT BrokerCompositeLocator::GetLocatorNames(IStringList* names) {
   if (!names) return E_INVALIDARG;
   return InTurn([&] {
-    LocatorRatingList all;
-    Check(AskForRatings({.kind = SharedRequestRow::kRateByWords}, {}, &all));
+    const LocatorRatingList all = AskForRatings({.kind = SharedRequestRow::kRateByWords});
     Check(names->RemoveAll());
     for (const LocatorRating& each : all) Check(names->Add(each.name.c_str()));
   });
 }
 
-HRESULT BrokerCompositeLocator::AskForRatings(const RatingRequest& request,
-                                              ComPtr<CLocatorMatcherI> matcher,
-                                              LocatorRatingList* ratings,
-                                              RatingDetailList* details) {
-  return Guard([&] {
-    if (!ranks_elsewhere_) {
-      if (!matcher) Check(GetMatcher(&matcher));
-      return RequestRater(std::move(matcher), settings_.separators, settings_.ranked_limit)
-          .Rate(request, ratings, details);
-    }
-    SharedRequestRow row{.kind = request.kind,
-                         .x = request.point[0],
-                         .y = request.point[1],
-                         .distance = request.distance};
-    row.SetText(request.text);
-    Check(ToSharedExtent(request.search_extent.Get(), &row.search_extent));
-    Check(EnsureInitialized(/*hand_settings=*/false));  // the answer has cut names
-    Check(RankingClient::StatusOf(ranking_service_->Ask(row, ratings, details)));
-    CompleteNames(ratings);
-    return S_OK;
-  });
+LocatorRatingList BrokerCompositeLocator::AskForRatings(const RatingRequest& request,
+                                                        ComPtr<CLocatorMatcherI> matcher,
+                                                        RatingDetailList* details) {
+  LocatorRatingList ratings;
+  if (!ranks_elsewhere_) {
+    if (!matcher) matcher = GetMatcher();
+    Check(RequestRater(std::move(matcher), settings_.separators, settings_.ranked_limit)
+              .Rate(request, &ratings, details));
+    return ratings;
+  }
+  SharedRequestRow row{.kind = request.kind,
+                       .x = request.point[0],
+                       .y = request.point[1],
+                       .distance = request.distance};
+  row.SetText(request.text);
+  Check(ToSharedExtent(request.search_extent.Get(), &row.search_extent));
+  Check(EnsureInitialized(/*hand_settings=*/false));  // the answer has cut names
+  Check(RankingClient::StatusOf(ranking_service_->Ask(row, &ratings, details)));
+  CompleteNames(&ratings);
+  return ratings;
 }
 
 // ---- The process that ranks for many brokers ---------------------------------------------------
@@ -669,13 +655,9 @@ HRESULT BrokerCompositeLocator::EstimateAddress(IPropertySet* request, IAddressE
   if (!request) return E_INVALIDARG;
   return GuardOut(out, [&] {
     const Turn turn(lock_);
-    BrokerRequest prepared;
-    ComPtr<CLocatorMatcherI> matcher;
     uint32_t kind = 0;
     String description;
-    Check(PrepareRequest(request, &prepared));
-    Check(GetMatcher(&matcher));
-    Check(matcher->Recognize(prepared.text.c_str(), &kind, &description));
+    Check(GetMatcher()->Recognize(PrepareRequest(request).text.c_str(), &kind, &description));
     return MakeObject<CAddressEstimate>(static_cast<int32_t>(kind), description).CopyTo(out);
   });
 }

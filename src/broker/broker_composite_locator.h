@@ -113,10 +113,9 @@ class BrokerCompositeLocator
   // Removes "magicKey" and, but for GeocodeAddress, "Loc_name" from the caller's request. "Admin1"
   // and "Admin2" are written into it as "City" and "Region".
   HRESULT Ask(const RequestKind& kind, IPropertySet* values, ParticipantAnswer* answer) override;
-  HRESULT LogMatchResult(IPropertySet* candidate, const String& locator_name) override;
+  void LogMatchResult(IPropertySet* candidate, const String& locator_name) override;
   HRESULT InternalQueryInterface(const GUID& iid, void** out) override;
-  HRESULT SelectParticipants(IPropertySet* options, ChosenParticipants* out,
-                             LocationTest* is_near) override;
+  ChosenParticipants SelectParticipants(IPropertySet* options, LocationTest* is_near) override;
 
   // See tables.cpp.
   void PrepareRows() override;
@@ -125,26 +124,26 @@ class BrokerCompositeLocator
   // ---- Choosing participants -------------------------------------------------------------------
 
   // Reads the texts of the input fields.
-  HRESULT PrepareRequest(IPropertySet* values, BrokerRequest* out) const;
+  BrokerRequest PrepareRequest(IPropertySet* values) const;
   // Chooses the one that "Loc_name" names, or the only one that accepts the country code. Else all
   // that can know the answer, those first that know most of the words.
-  HRESULT ChooseForRequest(BrokerRequest* request, bool for_table);
+  void ChooseForRequest(BrokerRequest* request, bool for_table);
   // False for a category that the settings lack.
   bool ReadCategoryClasses(const StringArray& categories, std::set<int32_t>* classes) const;
   static bool Serves(const WL& participant, const std::set<int32_t>& classes);
   // The rank of each participant, by its index; below 0 for one that is not to be asked.
-  HRESULT RankLocators(BrokerRequest* request, std::vector<int32_t>* ranks);
+  std::vector<int32_t> RankLocators(const BrokerRequest& request);
 
   // Removes districts and whole countries whose names do not fit the text of the request, neither
   // with nor without the words that name their country.
-  HRESULT EstimateArrayResultByCountry(const BrokerRequest& request, IArray* candidates);
+  void EstimateArrayResultByCountry(const BrokerRequest& request, IArray* candidates);
 
   // ---- Requests that ask how the broker decides ------------------------------------------------
 
   // One candidate with the chosen participants and their tiers: "Summary : Streets[3] Places[1] ".
-  HRESULT BuildResultSummary(const BrokerRequest& request, IPropertySet** out) const;
+  ComPtr<IPropertySet> BuildResultSummary(const BrokerRequest& request) const;
   // The same and all that the ranking looked at, a candidate for each text.
-  HRESULT EvaluateAddressEstimate(const BrokerRequest& request, IArray** out);
+  ComPtr<IArray> EvaluateAddressEstimate(const BrokerRequest& request);
 
   // ---- Participants by what they know ----------------------------------------------------------
 
@@ -155,9 +154,9 @@ class BrokerCompositeLocator
 
   // Loads the data at first, and again when the settings or participants have changed. Needed even
   // if another process ranks: that one answers no other questions.
-  HRESULT GetMatcher(ComPtr<CLocatorMatcherI>* out);
-  bool HasMatcherFor(const String& folder) const;
-  void GetLocatorsInfo(std::vector<MatcherParticipant>* out) const;
+  ComPtr<CLocatorMatcherI> GetMatcher();
+  bool HasMatcher() const;  // for the present settings and participants
+  std::vector<MatcherParticipant> GetLocatorsInfo() const;
   // `data_level` is a CLocatorMatcher::Level.
   virtual HRESULT CreateMatcher(const MatcherSource& source, uint32_t* data_level,
                                 CLocatorMatcherI** out);
@@ -196,15 +195,15 @@ class BrokerCompositeLocator
   void SaveLocatorCache();
   String ResolveAgainstWorkspace(const String& path);
 
-  HRESULT Recognize(BrokerRequest* request);  // whether it wants an address
-  HRESULT ParticipantsOfCategory(const BrokerRequest& request, ChosenParticipants* out) const;
+  void Recognize(BrokerRequest* request);  // whether it wants an address
+  ChosenParticipants ParticipantsOfCategory(const BrokerRequest& request) const;
   // Whether the participant's area is within the search distance of a reverse request. `last` keeps the locators near the
   // last place that was asked for: mostly that of all participants.
   struct NearPlace;
   bool IsNear(const WL& participant, IPoint* point, IPropertySet* options, NearPlace* last);
   static bool IsUsual(const WL& participant, const BrokerRequest& request, bool for_table);
   static bool IsRanked(const ChosenParticipant& each);
-  HRESULT Arrange(BrokerRequest* request, ChosenParticipants* chosen);  // by rank, in tiers
+  void Arrange(const BrokerRequest& request, ChosenParticipants* chosen);  // by rank, in tiers
   // Of the chosen ones, which stay where they are: `has_words` of BestAnswer.
   std::function<bool(const ChosenParticipant&)> CompareWords(
       const BrokerRequest& request, const ChosenParticipants& chosen) const;
@@ -219,8 +218,9 @@ class BrokerCompositeLocator
 
   void ChooseWhoRanks();
   // By the own data, with the matcher if the caller has it already, or by the other process.
-  HRESULT AskForRatings(const RatingRequest& request, ComPtr<CLocatorMatcherI> matcher,
-                        LocatorRatingList* ratings, RatingDetailList* details = nullptr);
+  LocatorRatingList AskForRatings(const RatingRequest& request,
+                                  ComPtr<CLocatorMatcherI> matcher = {},
+                                  RatingDetailList* details = nullptr);
   void CompleteNames(LocatorRatingList* ratings) const;
 
   struct RankedTable;

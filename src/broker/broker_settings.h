@@ -28,7 +28,7 @@ using CategoryClasses = std::map<String, int32_t>;  // by the category's name in
 
 struct BrokerSettings {
   String separators = u" ";  // between the words of a request
-  String data_folder;        // of the recognition data; relative to the locator's own folder
+  String data_folder;        // of the recognition data
   String country_priorities_path;
   int32_t ranked_limit = 5;       // how many participants are asked at once
   int32_t matcher_version = 202;  // 202, 210 or 260: what the recognition data allow

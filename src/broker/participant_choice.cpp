@@ -92,15 +92,13 @@ StringArray BrokerCompositeLocator::ReadInputs(IPropertySet* values, bool with_c
   return texts;
 }
 
-HRESULT BrokerCompositeLocator::PrepareRequest(IPropertySet* values, BrokerRequest* out) const {
-  if (!values) return E_POINTER;
-  return Guard([&] {
-    *out = {};
-    out->values = out->request = ComPtr(values);
-    out->categories = ReadWantedCategories(values);
-    // Plain letters are found in words with accents, too.
-    out->text = WithoutAccents(Join(ReadInputs(values, /*with_country=*/true), u" "));
-  });
+BrokerRequest BrokerCompositeLocator::PrepareRequest(IPropertySet* values) const {
+  BrokerRequest request;
+  request.values = request.request = ComPtr(values);
+  request.categories = ReadWantedCategories(values);
+  // Plain letters are found in words with accents, too.
+  request.text = WithoutAccents(Join(ReadInputs(values, /*with_country=*/true), u" "));
+  return request;
 }
 
 // ---- By name and by country --------------------------------------------------------------------
@@ -147,78 +145,66 @@ bool BrokerCompositeLocator::Serves(const WL& participant, const std::set<int32_
 
 // Without a document with categories of its own, the broker has those of its participants, as every
 // composite.
-HRESULT BrokerCompositeLocator::ParticipantsOfCategory(const BrokerRequest& request,
-                                                       ChosenParticipants* out) const {
-  if (settings_.categories.empty()) {
-    *out = ParticipantsForRequest(request.values.Get());
-    return S_OK;
-  }
+ChosenParticipants BrokerCompositeLocator::ParticipantsOfCategory(
+    const BrokerRequest& request) const {
+  if (settings_.categories.empty()) return ParticipantsForRequest(request.values.Get());
   std::set<int32_t> classes;
   if (!ReadCategoryClasses(request.categories, &classes)) {
-    return SetError(kUnknownCategory, 1199, IAddressGeocoding::kIid);
+    Check(SetError(kUnknownCategory, 1199, IAddressGeocoding::kIid));
   }
   if (classes.size() > 1 && request.wants_address) classes.erase(kPointsOfInterest);
+  ChosenParticipants chosen;
   for (const auto& participant : Current().participants) {
-    if (Serves(*participant, classes)) out->push_back({participant.get()});
+    if (Serves(*participant, classes)) chosen.push_back({participant.get()});
   }
-  return S_OK;
+  return chosen;
 }
 
 // ---- All of them -------------------------------------------------------------------------------
 
-HRESULT BrokerCompositeLocator::Recognize(BrokerRequest* request) {
+void BrokerCompositeLocator::Recognize(BrokerRequest* request) {
   enum : uint32_t { kDigit = 0x01, kDigitAndWords = 0x02, kPostcode = 0x04, kStreet = 0x08 };
-  return Guard([&] {
-    const bool is_direct = IsSet(request->values.Get(), u"useServiceDirectly");
-    request->wants_address = is_direct || Vrel::HasNumber(request->text);
-    ComPtr<CLocatorMatcherI>& matcher = request->matcher;
-    if (!ranks_elsewhere_) Check(GetMatcher(&matcher));  // sets matcher_version
-    if (settings_.matcher_version < 260) return S_OK;
-    uint32_t flags = 0;
-    String description;
-    if (!matcher) Check(GetMatcher(&matcher));
-    Check(matcher->Recognize(request->text.c_str(), &flags, &description));
-    request->wants_address = is_direct || (flags & (kDigitAndWords | kPostcode)) ||
-                             (flags & (kStreet | kDigit)) == (kStreet | kDigit);
-    request->estimate = Format(u"Estimate info for '%s'. %s bAddress=%s ", request->text,
-                               description, request->wants_address ? u"true" : u"false");
-    LogLine(broker_log_, Geocoding::kLogLow, u"%s", request->estimate);
-    return S_OK;
-  });
+  const bool is_direct = IsSet(request->values.Get(), u"useServiceDirectly");
+  request->wants_address = is_direct || Vrel::HasNumber(request->text);
+  if (!ranks_elsewhere_) request->matcher = GetMatcher();  // sets matcher_version
+  if (settings_.matcher_version < 260) return;
+  uint32_t flags = 0;
+  String description;
+  if (!request->matcher) request->matcher = GetMatcher();
+  Check(request->matcher->Recognize(request->text.c_str(), &flags, &description));
+  request->wants_address = is_direct || (flags & (kDigitAndWords | kPostcode)) ||
+                           (flags & (kStreet | kDigit)) == (kStreet | kDigit);
+  request->estimate = Format(u"Estimate info for '%s'. %s bAddress=%s ", request->text, description,
+                             request->wants_address ? u"true" : u"false");
+  LogLine(broker_log_, Geocoding::kLogLow, u"%s", request->estimate);
 }
 
 bool BrokerCompositeLocator::IsRanked(const ChosenParticipant& each) {
   return KindOf(*each.participant) == kOrdinary;
 }
 
-HRESULT BrokerCompositeLocator::ChooseForRequest(BrokerRequest* request, bool for_table) {
-  return Guard([&] {
-    request->participants.clear();
-    request->request = request->values;
-    Check(Recognize(request));
-    if (SelectByName(request)) return S_OK;
+void BrokerCompositeLocator::ChooseForRequest(BrokerRequest* request, bool for_table) {
+  Recognize(request);
+  if (SelectByName(request)) return;
 
-    String country;
-    const bool has_category = !request->categories.empty();
-    ChosenParticipants chosen;
-    if (has_category) {
-      Check(ParticipantsOfCategory(*request, &chosen));
-    } else {
-      for (const auto& each : Current().participants) {
-        if (IsUsual(*each, *request, for_table)) chosen.push_back({each.get()});
-      }
+  String country;
+  const bool has_category = !request->categories.empty();
+  ChosenParticipants& chosen = request->participants;
+  if (has_category) {
+    chosen = ParticipantsOfCategory(*request);
+  } else {
+    for (const auto& each : Current().participants) {
+      if (IsUsual(*each, *request, for_table)) chosen.push_back({each.get()});
     }
-    std::erase_if(chosen, [&](const ChosenParticipant& each) {
-      return !each.participant->Takes(request->values.Get());
-    });
-    request->has_explicit_country =
-        !has_category && std::ranges::count_if(chosen, IsRanked) == 1 &&
-        Succeeded(GetPropertySingleText(request->values.Get(), u"CountryCode", &country, u'"')) &&
-        !country.empty();
-    Check(Arrange(request, &chosen));
-    request->participants = std::move(chosen);
-    return S_OK;
+  }
+  std::erase_if(chosen, [&](const ChosenParticipant& each) {
+    return !each.participant->Takes(request->values.Get());
   });
+  request->has_explicit_country =
+      !has_category && std::ranges::count_if(chosen, IsRanked) == 1 &&
+      Succeeded(GetPropertySingleText(request->values.Get(), u"CountryCode", &country, u'"')) &&
+      !country.empty();
+  if (!chosen.empty()) Arrange(*request, &chosen);
 }
 
 std::function<bool(const ChosenParticipant&)> BrokerCompositeLocator::CompareWords(
@@ -227,28 +213,24 @@ std::function<bool(const ChosenParticipant&)> BrokerCompositeLocator::CompareWor
   return HasWords(request, settings_.separators, chosen);
 }
 
-HRESULT BrokerCompositeLocator::Arrange(BrokerRequest* request, ChosenParticipants* chosen) {
-  if (chosen->empty()) return S_OK;
-  return Guard([&] {
-    std::vector<int32_t> ranks(Current().participants.size(), 1);
-    if (std::ranges::count_if(*chosen, IsRanked) > 1) Check(RankLocators(request, &ranks));
-    const int32_t highest = std::max(std::ranges::max(ranks), 1);
-    for (ChosenParticipant& each : *chosen) {
-      const ParticipantFlags& flags = each.participant->flags;
-      const int32_t rank = flags.geo_coordinate ? ChosenParticipant::kDecides * kRanksOfTier
-                           : flags.geo_name     ? kNoRank
-                           : flags.gazetteer    ? highest
-                                                : ranks[each.participant->index];
-      each.tier = rank < 0 ? kNoRank : (rank + kRanksOfTier - 1) / kRanksOfTier;
-    }
-    std::erase_if(*chosen, [&](const ChosenParticipant& each) {
-      return IsRanked(each) && each.tier < 0;  // nobody wrote down its words, or it lies elsewhere
-    });
-    // Within a tier as in a composite, whose maker knows the order in which equal answers count.
-    std::ranges::stable_sort(*chosen, std::greater(), [](const ChosenParticipant& each) {
-      return std::pair(each.tier, each.participant->flags.gazetteer);
-    });
-    return S_OK;
+void BrokerCompositeLocator::Arrange(const BrokerRequest& request, ChosenParticipants* chosen) {
+  std::vector<int32_t> ranks(Current().participants.size(), 1);
+  if (std::ranges::count_if(*chosen, IsRanked) > 1) ranks = RankLocators(request);
+  const int32_t highest = std::max(std::ranges::max(ranks), 1);
+  for (ChosenParticipant& each : *chosen) {
+    const ParticipantFlags& flags = each.participant->flags;
+    const int32_t rank = flags.geo_coordinate ? ChosenParticipant::kDecides * kRanksOfTier
+                         : flags.geo_name     ? kNoRank
+                         : flags.gazetteer    ? highest
+                                              : ranks[each.participant->index];
+    each.tier = rank < 0 ? kNoRank : (rank + kRanksOfTier - 1) / kRanksOfTier;
+  }
+  std::erase_if(*chosen, [&](const ChosenParticipant& each) {
+    return IsRanked(each) && each.tier < 0;  // nobody wrote down its words, or it lies elsewhere
+  });
+  // Within a tier as in a composite, whose maker knows the order in which equal answers count.
+  std::ranges::stable_sort(*chosen, std::greater(), [](const ChosenParticipant& each) {
+    return std::pair(each.tier, each.participant->flags.gazetteer);
   });
 }
 
@@ -276,40 +258,34 @@ bool BrokerCompositeLocator::IsUsual(const WL& participant, const BrokerRequest&
 
 // ---- By rank -----------------------------------------------------------------------------------
 
-HRESULT BrokerCompositeLocator::RankLocators(BrokerRequest* request, std::vector<int32_t>* out) {
-  if (!request || !out) return E_POINTER;
-  return Guard([&] {
-    out->assign(Current().participants.size(), kNoRank);
-    LocatorRatingList ranks;
-    RatingRequest question{.text = request->text};
-    Variant extent;
-    request->values->GetProperty(u"searchExtent", extent.Out());
-    question.search_extent = ObjectOf<IEnvelope>(extent);
-    Check(AskForRatings(question, request->matcher, &ranks));
-    if (question.search_extent && !ranks_elsewhere_) {  // all others are left out
-      Tell(kRanking, [&] {
-        String fits;
-        for (const LocatorRating& each : ranks) fits += each.name + u"=1  ";
-        return Format(u"Fit info for '%s' %s", request->text, fits);
-      });
-    }
-    std::map<std::u16string_view, int32_t> by_name;
-    for (const LocatorRating& each : ranks) by_name.emplace(each.name, each.rating);
-    for (const auto& participant : Current().participants) {
-      const auto at = by_name.find(participant->name);
-      if (at != by_name.end()) (*out)[participant->index] = at->second;
-    }
-    const auto show_ranks = [&] {
-      String shown;
-      for (const LocatorRating& each : ranks) shown += Format(u"%s=%d  ", each.name, each.rating);
-      return Format(u"Rank info for '%s' %s", request->text, shown);
-    };
-    if (broker_log_ && broker_log_->GetLevel() <= Geocoding::kLogNormal) {
-      broker_log_->Log(show_ranks().c_str(), Geocoding::kLogNormal);
-    }
-    Tell(kRanking, show_ranks);
-    return S_OK;
-  });
+std::vector<int32_t> BrokerCompositeLocator::RankLocators(const BrokerRequest& request) {
+  RatingRequest question{.text = request.text};
+  Variant extent;
+  request.values->GetProperty(u"searchExtent", extent.Out());
+  question.search_extent = ObjectOf<IEnvelope>(extent);
+  const LocatorRatingList ranks = AskForRatings(question, request.matcher);
+  if (question.search_extent && !ranks_elsewhere_) {  // all others are left out
+    Tell(kRanking, [&] {
+      String fits;
+      for (const LocatorRating& each : ranks) fits += each.name + u"=1  ";
+      return Format(u"Fit info for '%s' %s", request.text, fits);
+    });
+  }
+  std::map<std::u16string_view, int32_t> by_name;
+  for (const LocatorRating& each : ranks) by_name.emplace(each.name, each.rating);
+  std::vector<int32_t> by_index;
+  for (const auto& participant : Current().participants) {
+    const auto at = by_name.find(participant->name);
+    by_index.push_back(at == by_name.end() ? kNoRank : at->second);
+  }
+  const auto show_ranks = [&] {
+    String shown;
+    for (const LocatorRating& each : ranks) shown += Format(u"%s=%d  ", each.name, each.rating);
+    return Format(u"Rank info for '%s' %s", request.text, shown);
+  };
+  if (WritesTo(broker_log_)) broker_log_->Log(show_ranks().c_str(), Geocoding::kLogNormal);
+  Tell(kRanking, show_ranks);
+  return by_index;
 }
 
 // ---- Candidates that are whole districts -------------------------------------------------------
@@ -357,40 +333,31 @@ String BrokerCompositeLocator::WithoutCountry(const BrokerRequest& request, cons
   return Join(kept, u" ");
 }
 
-HRESULT BrokerCompositeLocator::EstimateArrayResultByCountry(const BrokerRequest& request,
-                                                             IArray* candidates) {
-  if (!candidates) return S_OK;
-  return Guard([&] {
-    int32_t count = 0;
-    Check(candidates->Count(&count));
-    if (count == 0) return S_OK;
-    ComPtr<CLocatorMatcherI> matcher;
-    Check(GetMatcher(&matcher));
-    const String text = Join(ReadInputs(request.values.Get(), /*with_country=*/false), u" ");
-    const auto is_refused = [&](const String& of_request, const String& address) {
-      bool agrees = true;
-      return Succeeded(matcher->TextsAgree(of_request.c_str(), address.c_str(), &agrees)) &&
-             !agrees;
-    };
-    for (int32_t i = count - 1; i >= 0; --i) {
-      ComPtr<IUnknown> item;
-      Check(candidates->Element(i, item.Out()));
-      const auto candidate = item.As<IPropertySet>();
-      Variant type;
-      if (!candidate || Failed(candidate->GetProperty(u"Addr_type", type.Out())) ||
-          !IsAdminLevelAddrType(type)) {
-        continue;
-      }
-      String address, country;
-      GetPropertyAsString(candidate.Get(), u"Match_addr", &address);
-      GetPropertyAsString(candidate.Get(), u"Country", &country);
-      if (is_refused(text, address) &&
-          is_refused(WithoutCountry(request, country, text), address)) {
-        Check(candidates->Remove(i));
-      }
+void BrokerCompositeLocator::EstimateArrayResultByCountry(const BrokerRequest& request,
+                                                          IArray* candidates) {
+  if (CountOf(candidates) == 0) return;
+  const ComPtr<CLocatorMatcherI> matcher = GetMatcher();
+  const String text = Join(ReadInputs(request.values.Get(), /*with_country=*/false), u" ");
+  const auto is_refused = [&](const String& of_request, const String& address) {
+    bool agrees = true;
+    return Succeeded(matcher->TextsAgree(of_request.c_str(), address.c_str(), &agrees)) && !agrees;
+  };
+  for (int32_t i = CountOf(candidates) - 1; i >= 0; --i) {
+    ComPtr<IUnknown> item;
+    Check(candidates->Element(i, item.Out()));
+    const auto candidate = item.As<IPropertySet>();
+    Variant type;
+    if (!candidate || Failed(candidate->GetProperty(u"Addr_type", type.Out())) ||
+        !IsAdminLevelAddrType(type)) {
+      continue;
     }
-    return S_OK;
-  });
+    String address, country;
+    GetPropertyAsString(candidate.Get(), u"Match_addr", &address);
+    GetPropertyAsString(candidate.Get(), u"Country", &country);
+    if (is_refused(text, address) && is_refused(WithoutCountry(request, country, text), address)) {
+      Check(candidates->Remove(i));
+    }
+  }
 }
 
 // ---- Requests that ask how the broker decides --------------------------------------------------
@@ -421,59 +388,51 @@ String Show(const LocatorRatingList& ratings) {
 
 }  // namespace
 
-HRESULT BrokerCompositeLocator::BuildResultSummary(const BrokerRequest& request,
-                                                   IPropertySet** out) const {
-  return GuardOut(out, [&] {
-    String chosen;
-    for (const ChosenParticipant& each : request.participants) {
-      chosen += Format(u"%s[%d] ", each.participant->name, each.tier);
-    }
-    return NewInfo(WithTitle(u"Summary : ", chosen), /*is_place=*/true).CopyTo(out);
-  });
+ComPtr<IPropertySet> BrokerCompositeLocator::BuildResultSummary(
+    const BrokerRequest& request) const {
+  String chosen;
+  for (const ChosenParticipant& each : request.participants) {
+    chosen += Format(u"%s[%d] ", each.participant->name, each.tier);
+  }
+  return NewInfo(WithTitle(u"Summary : ", chosen), /*is_place=*/true);
 }
 
-HRESULT BrokerCompositeLocator::EvaluateAddressEstimate(const BrokerRequest& request,
-                                                        IArray** out) {
-  return GuardOut(out, [&] {
-    const ComPtr<IArray> answer = NewArray();
-    const auto add = [&](const String& text, bool is_place = false) {
-      Check(answer->Add(NewInfo(text, is_place).Get()));
-    };
-    if (!request.estimate.empty()) add(u"Address estimate : " + request.estimate, true);
-    ComPtr<IPropertySet> summary;
-    Check(BuildResultSummary(request, summary.Out()));
-    Check(answer->Add(summary.Get()));
+ComPtr<IArray> BrokerCompositeLocator::EvaluateAddressEstimate(const BrokerRequest& request) {
+  ComPtr<IArray> answer = NewArray();
+  const auto add = [&](const String& text, bool is_place = false) {
+    Check(answer->Add(NewInfo(text, is_place).Get()));
+  };
+  if (!request.estimate.empty()) add(u"Address estimate : " + request.estimate, true);
+  Check(answer->Add(BuildResultSummary(request).Get()));
 
-    ComPtr<CLocatorMatcherI> matcher;
-    LocatorRatingList letters, ratings;
-    RatingDetailList details;
-    const char16_t* const separators = settings_.separators.c_str();
-    Check(GetMatcher(&matcher));
-    Check(matcher->RateSingleWords(request.text.c_str(), separators, &letters));
-    Check(matcher->RateWords(request.text.c_str(), separators, &ratings, &details));
-    add(WithTitle(u"Combinations : ", Show(ratings)));
-    add(WithTitle(u"Language : ", Show(letters)));
-    // The data may come with a report of their own in place of numbers.
-    constexpr std::u16string_view kReport = u"COMBINATIONS=";
-    const bool is_report =
-        !details.empty() &&
-        CompareNoCase(std::u16string_view(details[0].text).substr(0, kReport.size()), kReport) == 0;
-    for (const RatingDetail& detail : details) {
-      if (is_report) {
-        add(detail.text);
-        continue;
-      }
-      StringArray shares;
-      for (const LocatorShare& share : detail.shares) {
-        if (share.frequency == 0) continue;
-        if (share.locator >= ratings.size()) return E_INVALIDARG;
-        shares.push_back(
-            Format(u"%s[%d](%d)", ratings[share.locator].name, share.percent, share.frequency));
-      }
-      if (!shares.empty()) add(detail.text + u' ' + Join(shares, u", "));
+  LocatorRatingList letters, ratings;
+  RatingDetailList details;
+  const char16_t* const separators = settings_.separators.c_str();
+  const ComPtr<CLocatorMatcherI> matcher = GetMatcher();
+  Check(matcher->RateSingleWords(request.text.c_str(), separators, &letters));
+  Check(matcher->RateWords(request.text.c_str(), separators, &ratings, &details));
+  add(WithTitle(u"Combinations : ", Show(ratings)));
+  add(WithTitle(u"Language : ", Show(letters)));
+  // The data may come with a report of their own in place of numbers.
+  constexpr std::u16string_view kReport = u"COMBINATIONS=";
+  const bool is_report =
+      !details.empty() &&
+      CompareNoCase(std::u16string_view(details[0].text).substr(0, kReport.size()), kReport) == 0;
+  for (const RatingDetail& detail : details) {
+    if (is_report) {
+      add(detail.text);
+      continue;
     }
-    return answer.CopyTo(out);
-  });
+    StringArray shares;
+    for (const LocatorShare& share : detail.shares) {
+      if (share.frequency == 0) continue;
+      if (share.locator >= ratings.size()) throw StatusError{E_INVALIDARG};
+      shares.push_back(
+          Format(u"%s[%d](%d)", ratings[share.locator].name, share.percent, share.frequency));
+    }
+    if (!shares.empty()) add(detail.text + u' ' + Join(shares, u", "));
+  }
+  return answer;
 }
 
 }  // namespace Vrel

@@ -14,7 +14,7 @@
 namespace Vrel {
 
 HRESULT RequestRoad::Run(IPropertySet* values) {
-  Check(broker_.PrepareRequest(values, &request_));
+  request_ = broker_.PrepareRequest(values);
   const bool has_category = !request_.categories.empty();
   if (request_.text.empty() && !has_category) return S_OK;
 
@@ -30,7 +30,7 @@ HRESULT RequestRoad::Run(IPropertySet* values) {
   if (!has_category && MatchByHotFix() == Step::kDone) return S_OK;
 
   step_ = Clock::now();
-  Check(broker_.ChooseForRequest(&request_, /*for_table=*/kind_.for_table));
+  broker_.ChooseForRequest(&request_, kind_.for_table);
   if (TryBrokeringTest() == Step::kDone) return S_OK;
   if (!request_.has_explicit_country) times_[2] = MsSince(step_);
   best_ = BestAnswer(request_.text, request_.wants_address,
@@ -85,17 +85,17 @@ void RequestRoad::Take(const ChosenParticipant& from, const ParticipantAnswer& a
 
 // Both logs tell who was asked for a row of a table.
 void RequestRoad::TellOfRow(const WL& participant, bool has_better) const {
-  const ParticipantFlags& flags = participant.flags;
-  const char16_t* const operation = flags.gazetteer        ? u"_SendToGazetteerService"
-                                    : flags.geo_coordinate ? u"_SendToGeoCoordinateService"
-                                    : flags.geo_name       ? u"_SendToGeoNameService"
-                                                           : u"_SendToCountryService";
+  static constexpr const char16_t* kOperations[] = {
+      // by ParticipantKind
+      u"_SendToCountryService", u"_SendToGazetteerService", u"_SendToGeoCoordinateService",
+      u"_SendToGeoNameService"};
+  const char16_t* const operation = kOperations[broker_.KindOf(participant)];
   const auto sending = [&] {
     return Format(u"\"%s\" : %s. LocID:%u Name:%s", request_.text, operation,
                   uint64_t{participant.index}, participant.name);
   };
   if (WritesTo(broker_.broker_log_, Geocoding::kLogLow)) {
-    LogLine(broker_.broker_log_, Geocoding::kLogLow, u"%s", sending());
+    broker_.broker_log_->Log(sending().c_str(), Geocoding::kLogLow);
   }
   broker_.Tell(operation, sending);
   if (!has_better) return;
@@ -113,7 +113,7 @@ void RequestRoad::Finish() {
   }
   if (kind_.result != RequestKind::kCandidates) return;
   if (broker_.settings_.matcher_version >= 260 && !request_.wants_address) {
-    Check(broker_.EstimateArrayResultByCountry(request_, result_.candidates.Get()));
+    broker_.EstimateArrayResultByCountry(request_, result_.candidates.Get());
   }
   Check(RankPOICandidates(broker_.settings_.address_types, request_.place, &result_.candidates));
   for (const auto& candidate : ElementsOf<IPropertySet>(result_.candidates.Get())) {
@@ -215,14 +215,15 @@ RequestRoad::Step RequestRoad::TryBrokeringTest() {
   // A test that fails leaves the request to be answered as usual.
   ParticipantAnswer answer;
   const HRESULT hr = Guard([&] {
-    if (kind_.result == RequestKind::kFlag) return S_OK;
+    if (kind_.result == RequestKind::kFlag) return;
     if (kind_.result == RequestKind::kCandidates && is_full) {
-      return broker_.EvaluateAddressEstimate(request_, answer.candidates.Out());
+      answer.candidates = broker_.EvaluateAddressEstimate(request_);
+      return;
     }
-    Check(broker_.BuildResultSummary(request_, answer.match.Out()));
-    if (kind_.result == RequestKind::kMatch) return S_OK;
+    answer.match = broker_.BuildResultSummary(request_);
+    if (kind_.result == RequestKind::kMatch) return;
     answer.candidates = NewArray();
-    return answer.candidates->Add(answer.match.Get());
+    Check(answer.candidates->Add(answer.match.Get()));
   });
   if (Failed(hr)) return Step::kGoOn;
   result_ = answer;

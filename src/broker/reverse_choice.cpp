@@ -15,36 +15,31 @@ struct BrokerCompositeLocator::NearPlace {
   LocatorRatingList locators;
 };
 
-HRESULT BrokerCompositeLocator::SelectParticipants(IPropertySet* options, ChosenParticipants* out,
-                                                   LocationTest* is_near) {
-  return Guard([&] {
-    out->clear();
-    *is_near = [this, options, last = NearPlace()](const WL& participant, IPoint* place) mutable {
-      return IsNear(participant, place, options, &last);
-    };
-    const StringArray categories = ReadWantedCategories(options);
-    if (settings_.categories.empty()) {
-      *out = ParticipantsForRequest(options);
-      return S_OK;
+ChosenParticipants BrokerCompositeLocator::SelectParticipants(IPropertySet* options,
+                                                              LocationTest* is_near) {
+  *is_near = [this, options, last = NearPlace()](const WL& participant, IPoint* place) mutable {
+    return IsNear(participant, place, options, &last);
+  };
+  if (settings_.categories.empty()) return ParticipantsForRequest(options);
+  const StringArray categories = ReadWantedCategories(options);
+  std::set<int32_t> classes;
+  if (!ReadCategoryClasses(categories, &classes)) return {};
+  // Also the address of a house names its town.
+  const bool wants_town = classes.contains(kPopulatedPlaces);
+  const auto knows_towns = [](const WL& participant) {
+    return KindOf(participant) == kOrdinary ||
+           (participant.flags.gazetteer && participant.flags.use_in_batch);
+  };
+  // Coordinates are known everywhere.
+  if (classes.contains(kCoordinateSystems)) *is_near = {};
+  ChosenParticipants chosen;
+  for (const auto& participant : Current().participants) {
+    if (categories.empty() || Serves(*participant, classes) ||
+        (wants_town && knows_towns(*participant))) {
+      chosen.push_back({participant.get()});
     }
-    std::set<int32_t> classes;
-    if (!ReadCategoryClasses(categories, &classes)) return S_OK;
-    // Also the address of a house names its town.
-    const bool wants_town = classes.contains(kPopulatedPlaces);
-    const auto knows_towns = [](const WL& participant) {
-      return KindOf(participant) == kOrdinary ||
-             (participant.flags.gazetteer && participant.flags.use_in_batch);
-    };
-    // Coordinates are known everywhere.
-    if (classes.contains(kCoordinateSystems)) *is_near = {};
-    for (const auto& participant : Current().participants) {
-      if (categories.empty() || Serves(*participant, classes) ||
-          (wants_town && knows_towns(*participant))) {
-        out->push_back({participant.get(), 0});
-      }
-    }
-    return S_OK;
-  });
+  }
+  return chosen;
 }
 
 bool BrokerCompositeLocator::IsNear(const WL& participant, IPoint* point, IPropertySet* options,
@@ -67,10 +62,9 @@ bool BrokerCompositeLocator::IsNear(const WL& participant, IPoint* point, IPrope
   distance = DistanceToMapUnits(distance, static_cast<DistanceUnit>(units), map_unit);
 
   if (last->point != place || last->distance != distance) {
-    LocatorRatingList near;
-    Check(AskForRatings({.kind = SharedRequestRow::kPoint, .point = place, .distance = distance},
-                        {}, &near));
-    *last = {place, distance, std::move(near)};
+    *last = {
+        place, distance,
+        AskForRatings({.kind = SharedRequestRow::kPoint, .point = place, .distance = distance})};
   }
   return std::ranges::any_of(last->locators, [&](const LocatorRating& each) {
     return CompareNoCase(each.name, participant.name) == 0;

@@ -40,8 +40,7 @@ struct BrokerCompositeLocator::RankedTable {
 
 // The recognition data do not change either while threads use them.
 void BrokerCompositeLocator::PrepareRows() {
-  ComPtr<CLocatorMatcherI> matcher;
-  if (!ranks_elsewhere_ || settings_.matcher_version >= 260) Check(GetMatcher(&matcher));
+  if (!ranks_elsewhere_ || settings_.matcher_version >= 260) GetMatcher();
   CompositeLocator::PrepareRows();
 }
 
@@ -112,10 +111,9 @@ void BrokerCompositeLocator::RankTable(BatchLocateInfo* rows, TableRun* run, Ran
   while (IsThere(run->read(kBlock, &block))) {
     for (TableRun::Row& row : block) {
       const ComPtr<IPropertySet> address = NewPropertySet();
-      BrokerRequest request;
       Check(rows->GetRequest(row.input.Get(), address.Get()));
-      Check(PrepareRequest(address.Get(), &request));
-      Check(ChooseForRequest(&request, /*for_table=*/true));
+      BrokerRequest request = PrepareRequest(address.Get());
+      ChooseForRequest(&request, /*for_table=*/true);
       String line;
       if (tells) line = u"Broker scores #" + request.text + u"# : ";
       size_t ordinary = 0;
@@ -167,9 +165,8 @@ bool BrokerCompositeLocator::IsFound(IPropertySet* request, IPropertySet* match)
   GetPropertyAsString(match, u"Status", &status);
   if (status.starts_with(u'U')) return false;
   if (WorthOf(match).is_on_street) return true;
-  BrokerRequest asked;
-  Check(PrepareRequest(request, &asked));
-  Check(Recognize(&asked));
+  BrokerRequest asked = PrepareRequest(request);
+  Recognize(&asked);
   return !asked.wants_address;
 }
 

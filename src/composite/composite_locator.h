@@ -177,10 +177,9 @@ class CompositeLocator
   // For a reverse request, during which its options stay. Those are left out for whom `is_near` is false; an empty one
   // leaves nobody out. The place comes in the participant's coordinates.
   using LocationTest = std::function<bool(const WL& participant, IPoint* place)>;
-  virtual HRESULT SelectParticipants(IPropertySet* options, ChosenParticipants* out,
-                                     LocationTest* is_near);
+  virtual ChosenParticipants SelectParticipants(IPropertySet* options, LocationTest* is_near);
   // Called with the first candidate that a participant has added to a result.
-  virtual HRESULT LogMatchResult(IPropertySet*, const String& /*locator_name*/) { return S_OK; }
+  virtual void LogMatchResult(IPropertySet*, const String& /*locator_name*/) {}
 
   // ---- Being ready -----------------------------------------------------------------------------
 
@@ -215,7 +214,7 @@ class CompositeLocator
   // ---- Steps of a request ----------------------------------------------------------------------
 
   // The request stays, or becomes a copy with what "Loc_name" says further on. E_FAIL when that names none.
-  HRESULT ChooseParticipants(IPropertySet* request, Choice* out);
+  Choice ChooseParticipants(IPropertySet* request) const;
   // Those of the request's categories, else all.
   ChosenParticipants ParticipantsForRequest(IPropertySet* request) const;
   // Asks the participants that `best` still wants, and shows each answer in their order to `take`,
@@ -236,10 +235,13 @@ class CompositeLocator
   // Names, "Loc_name" and shape become the composite's.
   ConvertedMatch ConvertMatch(const WL& participant, const Mappings& output,
                               IPropertySet* match) const;
-  // Appends a participant's candidates in the same way and tells how many were not dropped. The
-  // result is made when the first ones come.
-  HRESULT AddParticipantCandidates(const WL& participant, const Mappings& output,
-                                   IArray* candidates, ComPtr<IArray>* result, int32_t* count);
+  // Appends a participant's candidates in the same way. The result is made when the first ones come.
+  void AddParticipantCandidates(const WL& participant, const Mappings& output, IArray* candidates,
+                                ComPtr<IArray>* result);
+  bool IsAnswerOf(const WL& participant, IPropertySet* answer) const;
+  // A copy with the composite's names.
+  static ComPtr<IPropertySet> Rename(const WL& participant, const Mappings& output,
+                                     IPropertySet* answer);
   bool IsAllowedType(IPropertySet* answer) const;
   // Converts a shape to the reference of the answers, with heights where those have them.
   HRESULT ConformShape(IGeometry* shape) const;
@@ -303,7 +305,7 @@ class CompositeLocator
   HRESULT BuildFields(const FieldsRow& row, IFields** out);
   HRESULT ApplyOutputFieldOrder(IFieldsEdit* fields, IFields** out) const;
 
-  HRESULT ChooseByName(std::u16string_view name, Choice* out) const;
+  void ChooseByName(std::u16string_view name, Choice* out) const;
   HRESULT Answer(const RequestKind& kind, IPropertySet* request, ParticipantAnswer* answer);
   template <class T>
   HRESULT Request(const RequestKind& kind, IPropertySet* request, T ParticipantAnswer::*part,

@@ -13,31 +13,27 @@ namespace Vrel {
 
 // ---- Choosing ----------------------------------------------------------------------------------
 
-HRESULT CompositeLocator::ChooseParticipants(IPropertySet* request, Choice* out) {
-  if (!request) return FailWithoutRequest(E_INVALIDARG);
-  return Guard([&] {
-    *out = {ComPtr(request)};
-    out->text = ReadText(request, &out->is_single_line);
-    StringArray names;
-    if (Succeeded(GetPropertyStrings(request, u"Loc_name", &names)) && names.size() == 1) {
-      return ChooseByName(TakeOff(names[0], u'"', u'"'), out);
-    }
+Choice CompositeLocator::ChooseParticipants(IPropertySet* request) const {
+  if (!request) Check(FailWithoutRequest(E_INVALIDARG));
+  Choice choice = {ComPtr(request)};
+  choice.text = ReadText(request, &choice.is_single_line);
+  StringArray names;
+  if (Succeeded(GetPropertyStrings(request, u"Loc_name", &names)) && names.size() == 1) {
+    ChooseByName(TakeOff(names[0], u'"', u'"'), &choice);
+    return choice;
+  }
 
-    ChosenParticipants chosen = ParticipantsForRequest(request);
-    String key;
-    MagicKeyRecord record;
-    if (Succeeded(GetPropertyAsString(request, u"magicKey", &key))) {
-      MagicKey::Decode(key, &record);
-    }
-    if (ChooseByKey(request, record, out)) return S_OK;
-    // One line of text has no fields that a selection could look at.
-    if (!out->is_single_line || !record.sub_source_name.empty()) {
-      std::erase_if(
-          chosen, [&](const ChosenParticipant& each) { return !each.participant->Takes(request); });
-    }
-    out->participants = std::move(chosen);
-    return S_OK;
-  });
+  String key;
+  MagicKeyRecord record;
+  if (Succeeded(GetPropertyAsString(request, u"magicKey", &key))) MagicKey::Decode(key, &record);
+  if (ChooseByKey(request, record, &choice)) return choice;
+  choice.participants = ParticipantsForRequest(request);
+  // One line of text has no fields that a selection could look at.
+  if (!choice.is_single_line || !record.sub_source_name.empty()) {
+    std::erase_if(choice.participants,
+                  [&](const ChosenParticipant& each) { return !each.participant->Takes(request); });
+  }
+  return choice;
 }
 
 // The key of a suggestion that this composite has made. A participant that is a composite itself
@@ -57,16 +53,15 @@ bool CompositeLocator::ChooseByKey(IPropertySet* request, const MagicKeyRecord& 
 }
 
 // "Streets.Main": the participant Streets, which is asked for its own "Main".
-HRESULT CompositeLocator::ChooseByName(std::u16string_view name, Choice* out) const {
+void CompositeLocator::ChooseByName(std::u16string_view name, Choice* out) const {
   const int32_t at = FindLocatorOfRequest(setup_.participants, name, &out->request);
   if (at < 0) {
     StringArray names;
     for (const auto& participant : setup_.participants) names.push_back(participant->name);
-    return FailWith(E_FAIL, u"\"Loc_name\" says \"" + String(name) +
-                                u"\", but the participants are " + Join(names, u", ") + u'.');
+    Check(FailWith(E_FAIL, u"\"Loc_name\" says \"" + String(name) +
+                               u"\", but the participants are " + Join(names, u", ") + u'.'));
   }
   out->participants = {{setup_.participants[at].get()}};
-  return S_OK;
 }
 
 ChosenParticipants CompositeLocator::ParticipantsForRequest(IPropertySet* request) const {
@@ -132,10 +127,22 @@ HRESULT CompositeLocator::ConformShape(IGeometry* shape) const {
   return Failed(hr) || is_complete ? hr : shape->FillZ(setup_.default_z);
 }
 
+bool CompositeLocator::IsAnswerOf(const WL& participant, IPropertySet* answer) const {
+  return answer && participant.HasGiven(answer) && IsAllowedType(answer);
+}
+
+ComPtr<IPropertySet> CompositeLocator::Rename(const WL& participant, const Mappings& output,
+                                              IPropertySet* answer) {
+  ComPtr<IPropertySet> copy;
+  Check(output.Apply(answer, copy.Out()));
+  if (!participant.flags.use_directly) PrefixLocatorName(participant.name, copy.Get());
+  return copy;
+}
+
 ConvertedMatch CompositeLocator::ConvertMatch(const WL& participant, const Mappings& output,
                                               IPropertySet* match) const {
   ConvertedMatch converted;
-  if (!match || !participant.HasGiven(match) || !IsAllowedType(match)) return {};
+  if (!IsAnswerOf(participant, match)) return {};
   Variant value;
   if (Succeeded(match->GetProperty(u"Shape", value.Out())) && value.Kind() == VT_UNKNOWN) {
     const auto shape = ObjectOf<IGeometry>(value);
@@ -145,39 +152,24 @@ ConvertedMatch CompositeLocator::ConvertMatch(const WL& participant, const Mappi
     if (Failed(ConformShape(shape.Get()))) return {};
     converted.has_place = true;
   }
-  Check(output.Apply(match, converted.match.Out()));
-  if (!participant.flags.use_directly) PrefixLocatorName(participant.name, converted.match.Get());
+  converted.match = Rename(participant, output, match);
   return converted;
 }
 
-HRESULT CompositeLocator::AddParticipantCandidates(const WL& participant, const Mappings& output,
-                                                   IArray* candidates, ComPtr<IArray>* result,
-                                                   int32_t* count) {
-  *count = 0;
-  const int32_t given = CountOf(candidates);
-  if (given == 0) return S_OK;
-  return Guard([&] {
+void CompositeLocator::AddParticipantCandidates(const WL& participant, const Mappings& output,
+                                                IArray* candidates, ComPtr<IArray>* result) {
+  bool is_first = true;
+  for (const auto& candidate : ElementsOf<IPropertySet>(candidates)) {
     if (!*result) *result = NewArray();
-    for (int32_t i = 0; i < given; ++i) {
-      ComPtr<IUnknown> item;
-      if (Failed(candidates->Element(i, item.Out()))) continue;
-      const auto candidate = item.As<IPropertySet>();
-      if (!candidate || !participant.HasGiven(candidate.Get()) || !IsAllowedType(candidate.Get())) {
-        continue;
-      }
-      Variant value;
-      if (Succeeded(candidate->GetProperty(u"Shape", value.Out()))) {
-        const auto shape = ObjectOf<IGeometry>(value);
-        if (shape && Failed(ConformShape(shape.Get()))) continue;
-      }
-      ComPtr<IPropertySet> copy;
-      Check(output.Apply(candidate.Get(), copy.Out()));
-      if (!participant.flags.use_directly) PrefixLocatorName(participant.name, copy.Get());
-      Check((*result)->Add(copy.Get()));
-      if (++*count == 1) Check(LogMatchResult(copy.Get(), participant.locator_name));
-    }
-    return S_OK;
-  });
+    if (!IsAnswerOf(participant, candidate.Get())) continue;
+    Variant value;
+    candidate->GetProperty(u"Shape", value.Out());
+    const auto shape = ObjectOf<IGeometry>(value);
+    if (shape && Failed(ConformShape(shape.Get()))) continue;
+    const ComPtr<IPropertySet> copy = Rename(participant, output, candidate.Get());
+    Check((*result)->Add(copy.Get()));
+    if (std::exchange(is_first, false)) LogMatchResult(copy.Get(), participant.locator_name);
+  }
 }
 
 void CompositeLocator::MergeAnswer(const RequestKind& kind, const ChosenParticipant& from,
@@ -194,10 +186,8 @@ void CompositeLocator::MergeAnswer(const RequestKind& kind, const ChosenParticip
   }
   const Mappings& names = participant.*kind.output;
   if (kind.result == RequestKind::kCandidates) {
-    int32_t count;
-    Check(AddParticipantCandidates(participant, names, answer.candidates.Get(), &result->candidates,
-                                   &count));
-    return;
+    return AddParticipantCandidates(participant, names, answer.candidates.Get(),
+                                    &result->candidates);
   }
   AddTimeout(answer, result);
   KeepBetter(ConvertMatch(participant, names, answer.match.Get()), from.tier, best, &result->match);
@@ -266,9 +256,8 @@ HRESULT CompositeLocator::Ask(const RequestKind& kind, IPropertySet* request,
 // `is_answered`: with an accepted match, or with a candidate.
 HRESULT CompositeLocator::AskOnce(const RequestKind& kind, IPropertySet* request,
                                   ParticipantAnswer* answer, bool* is_answered) {
-  Choice choice;
   *is_answered = false;
-  Check(ChooseParticipants(request, &choice));
+  Choice choice = ChooseParticipants(request);
   BestAnswer best(std::move(choice.text),
                   ReadWantedArea(choice.request.Get(), setup_.reference.Get()));
   const auto take = [&](const ChosenParticipant& from, const ParticipantAnswer& each) {

@@ -65,9 +65,8 @@ HRESULT CompositeLocator::ReverseGeocode(ReverseRequest request, IPropertySet** 
         request.intersection = VARIANT_TRUE;
       }
     }
-    ChosenParticipants chosen;
     LocationTest is_near;
-    Check(SelectParticipants(request.options, &chosen, &is_near));
+    ChosenParticipants chosen = SelectParticipants(request.options, &is_near);
     std::ranges::stable_partition(
         chosen, [](const ChosenParticipant& each) { return each.participant->knows_addresses; });
     ComPtr<IPoint> place;  // as the answers have theirs
@@ -132,9 +131,8 @@ bool CompositeLocator::LieInOneCountry(const WL& participant, ReverseRequest req
          there && country_of(there.Get()) == country_of(answer);
 }
 
-HRESULT CompositeLocator::SelectParticipants(IPropertySet* options, ChosenParticipants* out,
-                                             LocationTest*) {
-  return Guard([&] { *out = ParticipantsForRequest(options); });
+ChosenParticipants CompositeLocator::SelectParticipants(IPropertySet* options, LocationTest*) {
+  return ParticipantsForRequest(options);
 }
 
 HRESULT CompositeLocator::AskForAddress(const WL& participant, const ReverseRequest& request,
