@@ -214,9 +214,14 @@ class CompositeDefinition {
     // Where the composite's folder is a link, ".." also leads to the place behind that.
     std::error_code error;
     if (!std::filesystem::equivalent(folder_ / place, whole, error)) place = whole;
+    // A line of the composite's file holds it, where "C:" would be a drive.
+    const std::string text = place;
+    if (text.find_first_of("\r\n") != text.npos || NativePath(ToWide(text)) != text) {
+      throw Trouble("No locator can name the folder " + at.folder + ": rename it");
+    }
     set_->SetProperty((key + u".Name").c_str(), Variant(name));
     set_->SetProperty((key + u".LocWks").c_str(),
-                      Variant(u"Type=Local;Path=\"" + ToWide(place.string()) + u"\""));
+                      Variant(u"Type=Local;Path=\"" + ToWide(text) + u"\""));
     const String requests = RequestsFor(participant);
     if (!requests.empty()) {
       if (!HasSharedLists())

@@ -317,6 +317,10 @@ TEST_F(OwnData, OfAClosedFolderIsNotForOthersToName) {
       if (maker != 0) EXPECT_THAT(said, HasSubstr("able to read that")) << command;
     }
   }
+  for (const char* name : {"a\nb", "C:"}) {  // which would be "a b" or a drive in a file
+    std::filesystem::create_directory_symlink("home", folder_.Native() + '/' + name);
+    EXPECT_THAT(Run(std::string("combine Odd './") + name + "/Town'", 2), HasSubstr("rename it"));
+  }
   Run("words shared/folder/new home/Town", 2);
   EXPECT_FALSE(std::filesystem::exists(home + "/new"));
   ASSERT_EQ(0, chmod(home.c_str(), 0755));
