@@ -417,10 +417,25 @@ SearchData MakeSearchData(const SearchScope& scope, const String& text) {
   return SearchDataMaker(scope, text).Make();
 }
 
+namespace {
+
+// Of "12elm" and "12 a elm", with the blank where it belongs: "12 elm" and "12a elm". Empty for others.
+String MoveBlankOfHouse(const SearchData& input) {
+  String text = input.input_text + (input.ends_with_separator ? u" " : u"");
+  const size_t end = std::ranges::find_if_not(text, IsDigit) - text.begin();
+  if (end == 0 || end + 2 >= text.size() || !IsAlpha(text[end + 1])) return {};
+  if (IsAlpha(text[end])) return text.insert(end, 1, u' ');
+  return text[end] == u' ' && text[end + 2] == u' ' ? text.erase(end, 1) : String();
+}
+
+}  // namespace
+
 StringArray GuessTexts(const SearchScope& scope, const SearchData& input) {
   constexpr size_t kMostTexts = 5;  // each costs a search of its own
   const StringArray& words = input.ChooseSearchWords(true);
   StringArray texts;
+  if (String text = MoveBlankOfHouse(input); !text.empty()) texts.push_back(std::move(text));
+  const size_t moved = texts.size();
   if (words.empty() || words.size() > kMostWordsWithAlias) return texts;
   StringArray complete = words;
   if (!input.ends_with_separator) complete.pop_back();
@@ -440,7 +455,7 @@ StringArray GuessTexts(const SearchScope& scope, const SearchData& input) {
         if (texts.size() == kMostTexts) return texts;
       }
     }
-    if (!texts.empty()) break;
+    if (texts.size() > moved) break;
   }
   return texts;
 }

@@ -57,8 +57,9 @@ struct SearchData {
 
 SearchData MakeSearchData(const SearchScope& scope, const String& text);
 
-// Returns texts that may be meant by an input that no label fits. One of its words is completed or
-// has lost its typing error, and stands in a label together with the others.
+// Returns texts that may be meant by an input that no label fits. The blank behind its house number is
+// where it belongs, or one of its words is completed or has lost its typing error, and stands in a label
+// together with the others.
 StringArray GuessTexts(const SearchScope& scope, const SearchData& input);
 
 // Returns the typed number that is the house, or null. In "100 VT Route 100" the other one belongs to

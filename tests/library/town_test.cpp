@@ -1592,6 +1592,13 @@ TEST_F(Town, OffersNoNumberThatAStreetCannotHave) {
       {"Address Points", houses, "12a mill st ashby",
        "Mill St, Ashby, ME\n12a Mill St, Corinth, ME\n12a Mill St, Dover, ME\n"
        "12a Mill St, Brook, ME\n"},
+      // A blank is missing behind the number, or there is one too many.
+      {"Address Points", houses, "12mill",
+       "12 Mill St, Corinth, ME\n12 Mill St, Dover, ME\n12 Mill St, Brook, ME\nMill St, Ashby, "
+       "ME\n"},
+      {"Address Points", houses, "12 a mil",
+       "12A Mill St, Corinth, ME\n12A Mill St, Dover, ME\n12A Mill St, Brook, ME\nMill St, Ashby, "
+       "ME\n"},
       // The one with the most houses is among them.
       {"Address Points", houses, "oak",
        "Oak St, Acton, ME\nOak St, Brook, ME\nOak St, Corinth, ME\nOak St, Dover, ME\n"
