@@ -22,7 +22,9 @@ double SecondsOfThread() {
 }  // namespace
 
 ReadingLimit::ReadingLimit(const Bounds& bounds)
-    : left_(bounds), end_(SecondsOfThread() + 60), outer_(limit_of_thread) {
+    : left_(bounds),
+      end_(SecondsOfThread() + std::max(60., 6e-8 * static_cast<double>(bounds.steps))),
+      outer_(limit_of_thread) {
   limit_of_thread = this;
 }
 

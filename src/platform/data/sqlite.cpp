@@ -469,6 +469,7 @@ int OpenSqlite(const char* path, int flags, sqlite3** db) {
       {SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION, 0},
       {SQLITE_DBCONFIG_DEFENSIVE, 1},
       {SQLITE_DBCONFIG_ENABLE_TRIGGER, 0},
+      {SQLITE_DBCONFIG_ENABLE_VIEW, 0},  // one may have no end
   };
   for (const auto& setting : kSettings) {
     if (result != SQLITE_OK) break;

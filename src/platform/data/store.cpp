@@ -66,6 +66,8 @@ bool OpenedStores::Hold(const std::string& path) const {
 
 Store::Store(sqlite3* db) : db_(db) {
   sqlite3_busy_timeout(db, kBusyMilliseconds);
+  // Their readings have a limit (CancellableReading).
+  sqlite3_db_config(db, SQLITE_DBCONFIG_ENABLE_VIEW, 1, nullptr);
   sqlite3_set_authorizer(db, Authorize, this);
 }
 
@@ -174,6 +176,19 @@ Statement Store::PrepareReading(std::string_view sql) {
   return Prepare(sql);
 }
 
+// Many times what tables and usual views of its files take.
+static ReadingLimit::Bounds BoundsOfFiles(sqlite3* db) {
+  uint64_t size = 0;
+  for (int i = 0; const char* const name = sqlite3_db_name(db, i); ++i) {
+    const char* const file = sqlite3_db_filename(db, name);
+    std::error_code error;
+    const uint64_t bytes = file && *file ? std::filesystem::file_size(file, error) : 0;
+    if (!error) size += bytes;
+  }
+  return {
+      .steps = 1'000'000'000 + 1000 * size, .sorted_bytes = (64 << 20) + 10 * size, .longest = -1};
+}
+
 CancellableReading::CancellableReading(Store& store)
     : store_(store),
       longest_(sqlite3_limit(store.db(), SQLITE_LIMIT_LENGTH, ReadingLimit::Longest())),
@@ -184,6 +199,7 @@ CancellableReading::CancellableReading(Store& store)
     return goes_on ? 0 : 1;
   };
   if (store.opened_) AsPrivateAs::Add(sqlite3_db_filename(store.db(), "main"), *store.opened_);
+  if (ReadingLimit::Longest() < 0) limit_.emplace(BoundsOfFiles(store.db()));
   sqlite3_progress_handler(store.db(), steps_, must_end, const_cast<int*>(&steps_));
   store.is_being_read_ = true;
 }

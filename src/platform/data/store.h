@@ -20,8 +20,10 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 
+#include "platform/data/reading_limit.h"
 #include "platform/data/sqlite.h"
 #include "platform/system/files.h"
 
@@ -155,7 +157,8 @@ class [[nodiscard]] StoreLock {
 };
 
 // While it lives, the host can end what the store reads (progress/cancel_scope.h), and so can a
-// limit (reading_limit.h): E_ABORT. For queries of any length. Needs the store's lock.
+// limit (reading_limit.h): E_ABORT. For queries of any length. Needs the store's lock. Outside all limits the size of the
+// file tells how much one reading may take, for a view may have no end, whoever has named it.
 class [[nodiscard]] CancellableReading {
  public:
   explicit CancellableReading(Store& store);
@@ -167,6 +170,7 @@ class [[nodiscard]] CancellableReading {
   Store& store_;
   const int longest_;  // that a value may be otherwise
   const int steps_;    // between two questions: a millisecond, or few calls of slow functions
+  std::optional<ReadingLimit> limit_;
 };
 
 // One write that is no insertion of a cursor: all or nothing.

@@ -201,6 +201,18 @@ TEST(IndexFileTest, TellsThatItIsDamaged) {
   EXPECT_EQ(0, BuildIndex(engine.properties));
   EXPECT_EQ(0, engine.Locate({"150 Main St"}));
 
+  // Somebody has put a view in the place of a table: it may have no end.
+  sqlite3* db = nullptr;
+  ASSERT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(engine.IndexFile()).c_str(), &db));
+  ASSERT_EQ(SQLITE_OK, sqlite3_exec(db,
+                                    "ALTER TABLE codes RENAME TO c;"
+                                    "CREATE VIEW codes AS SELECT * FROM c",
+                                    nullptr, nullptr, nullptr));
+  sqlite3_close(db);
+  engine.Close();
+  EXPECT_EQ(LE_INDEX_OF_OTHER_KIND, engine.Locate({"150 Main St"}));
+  EXPECT_EQ(0, BuildIndex(engine.properties));
+
   // Made for another table.
   engine.Set("RD.Val.Table1.StreetName", "TYPE");
   EXPECT_EQ(LE_INDEX_OF_OTHER_KIND, engine.Locate({"150 Main St"}));

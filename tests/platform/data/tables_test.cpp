@@ -648,6 +648,15 @@ TEST_F(TablesTest, EndsAViewWithoutAnEndWhenItIsCancelled) {
   std::thread([&] { EXPECT_TRUE(OpenTable(workspace.Get(), u"rows")); }).join();
 }
 
+// Nobody may be there to cancel it: a service answers by a locator that somebody has sent.
+TEST_F(TablesTest, EndsAViewThatGivesMoreThanItsFileCouldHold) {
+  ASSERT_EQ("", Sql("CREATE VIEW rows AS WITH RECURSIVE n(a) AS (SELECT 1 UNION ALL SELECT a + 1 "
+                    "FROM n) SELECT a, hex(zeroblob(500)) b FROM n"));
+  const ComPtr<ITable> view = OpenTable(Open().Get(), u"rows");
+  ComPtr<ICursor> cursor;
+  EXPECT_EQ(E_ABORT, view->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()));
+}
+
 // SQLite lets texts stand in double quotes, and others have written so.
 TEST_F(TablesTest, WorksWithViewsAndTriggersThatQuoteTextsAsNames) {
   ComPtr<IWorkspace> workspace = Open();
