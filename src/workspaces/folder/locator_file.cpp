@@ -254,7 +254,8 @@ HRESULT CheckLocatorFile(const String& category, IPropertySet* properties) {
   PropertySetIterator all;
   if (HRESULT hr = all.Load(properties); Failed(hr)) return hr;
   for (const BSTR name : all.Names()) {
-    if (ViewOf(name).find_first_of(u"=\r\n") != std::u16string_view::npos) return E_INVALIDARG;
+    const std::vector<NameValuePair> read = ReadPropertyLines(ToUtf8(ViewOf(name)) + '=', '=');
+    if (read.size() != 1 || read[0].first != ViewOf(name)) return E_INVALIDARG;
   }
   return S_OK;
 }

@@ -97,7 +97,7 @@ TEST_F(LocatorFileTest, AValueAddsNoLine) {
   EXPECT_TRUE(Texts(Read(), u"CLSID").empty() || Texts(Read(), u"CLSID")[0].empty());
   EXPECT_EQ(u"a CLSID = C  Type = Template", header.description);
 
-  for (const char16_t* key : {u"a=b", u"a\nCLSID"}) {
+  for (const char16_t* key : {u"a=b", u"a\nCLSID", u" CLSID", u";a"}) {
     const ComPtr<IPropertySet> bad = NewPropertySet();
     bad->SetProperty(key, Variant(u"x"));
     EXPECT_EQ(E_INVALIDARG, WriteLocatorFile(path, u"Address", u"", bad.Get()));
