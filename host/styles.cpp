@@ -144,6 +144,22 @@ Command CommandForTable(const std::string& path, const char* ending, const std::
          Quoted(text);
 }
 
+// GDAL's command for a new file with all tables, each under the name of its role. None of the user's goes into a file
+// from others: a view there could show it to whoever asks the locator.
+Command CommandToJoin(const std::vector<TableRole>& tables,
+                      const std::map<std::string, std::string>& chosen) {
+  Command copies;
+  for (const TableRole& table : tables) {
+    const auto choice = chosen.find(table.name);
+    if (choice == chosen.end()) continue;
+    const TablePath from(choice->second);
+    copies = copies + " && " + kOgr2ogr + "-f GPKG " +
+             (copies.Text().empty() ? Command() : "-update ") + "\"$new\" " + ForGdal(from.file) +
+             " " + ForShell(from.table) + " -nln " + ForShell(table.name);
+  }
+  return CommandToMake("tables.gpkg", "new=", copies);
+}
+
 // From the first to the second number of a text such as "200-204".
 std::optional<int64_t> WidthOf(const String& text) {
   std::u16string_view rest, end;
@@ -410,9 +426,8 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments,
     if (!first) first = &table;
     if (!std::filesystem::equivalent(TablePath(first->path).file, from.file)) {
       throw Trouble("The tables " + first->path + " and " + table.path +
-                        " have to lie in one GeoPackage; GDAL makes a CSV file of the second, to "
-                        "load into the first",
-                    CommandForCsv(from.table, ForGdal(from.file) + " " + ForShell(from.table)));
+                        " have to lie in one GeoPackage; GDAL copies them into a new one",
+                    CommandToJoin(tables, chosen));
     }
     Must(table.table.As<IReferenceDataTableEdit>()->SetDataset(table.data.Get()),
          "The table " + table.path + " does not suit the style " + NameOf(style));

@@ -158,11 +158,12 @@ TEST_F(HostMessages, HoldNoCommandsWithStrangeNames) {
         {"'" + std::string(80, 'x') + "rm${IFS}x.gpkg'", " GPKG:NAME "},
         {"'$HOME & Söhne!.gpkg'", " 'GPKG:$HOME & Söhne!.gpkg' "}}) {
     Run("load a.csv " + file + "/a");
-    EXPECT_THAT(Run("create A 'United States and Canada - Houses and Streets' houses=b.gpkg/b "
-                    "streets=" +
-                    file + "/a")
-                    .text,
-                AllOf(HasSubstr("have to lie in one GeoPackage"), HasSubstr(shown + "a -t_srs ")));
+    EXPECT_THAT(
+        Run("create A 'United States and Canada - Houses and Streets' houses=b.gpkg/b "
+            "streets=" +
+            file + "/a")
+            .text,
+        AllOf(HasSubstr("have to lie in one GeoPackage"), HasSubstr(shown + "a -nln streets")));
   }
   for (const std::string csv : {"far", "hard"}) {
     EXPECT_THAT(Run("load " + csv + ".csv a.gpkg/" + csv).text,

@@ -143,6 +143,24 @@ TEST_F(OwnData, StaysApartFromAGeoPackageOfOthers) {
               HasSubstr("no such module: VirtualText"));
 }
 
+// Nor does a view in a file from others get what the user adds to it: all goes into a new one.
+TEST_F(OwnData, IsJoinedWithTablesOfOthersInANewFile) {
+  Write("houses.csv", "number,street,city,lon,lat\n12,Elm St,Salem,-69.2,43.2\n");
+  Write("streets.csv",
+        "name,left_from,left_to,right_from,right_to,left_city,right_city,wkt\n"
+        "Oak St,1,99,2,98,Salem,Salem,\"LINESTRING (-69.2 43.2, -69.21 43.21)\"\n");
+  Run("load houses.csv own.gpkg/mine");
+  Run("load streets.csv sent.gpkg/theirs");
+  const std::string create = "create loc/Town 'United States and Canada - Houses and Streets' ";
+  const std::string said = Run(create + "houses=own.gpkg/mine streets=sent.gpkg/theirs", 2);
+  EXPECT_THAT(said, HasSubstr("new=result/tables.gpkg && ogr2ogr "));
+  if (!HasGdal()) return;
+  RunAdvice(said);
+  Run(create + "houses=result/tables.gpkg/houses streets=result/tables.gpkg/streets");
+  EXPECT_THAT(Run("find loc/Town '12 Elm St, Salem'"), HasSubstr("\n  -69.200000 43.200000"));
+  EXPECT_THAT(Run("find loc/Town '50 Oak St, Salem'"), HasSubstr("StreetAddress"));
+}
+
 TEST_F(OwnData, StaysAsPrivateAsTheFirstFile) {
   const auto rights = [&](const std::string& file) {
     return static_cast<int>(std::filesystem::status(folder_.Native() + file).permissions());
