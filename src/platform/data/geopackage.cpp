@@ -511,8 +511,20 @@ std::vector<std::string> TablesAboutTables(Store& store) {
   return names;
 }
 
+std::string ShapeColumn(const TableInfo& table) {
+  return table.shape < 0 ? "" : ToUtf8(table.columns[table.shape].name);
+}
+
+void DropSpatialIndex(Store& store, const std::string& table, const std::string& column) {
+  if (!column.empty())
+    store.Run("DROP TABLE IF EXISTS " + QuoteName("rtree_" + table + "_" + column));
+}
+
 void ForgetName(Store& store, std::u16string_view table) {
   DeleteStoredMetadata(store, IWorkspaceMetadata::kTable, table);
+  if (store.Prepare("SELECT 1 FROM sqlite_schema WHERE name = 'sqlite_sequence'").Step()) {
+    store.Run("DELETE FROM sqlite_sequence WHERE name = ?1 COLLATE NOCASE", table);
+  }
   for (const std::string& list : TablesAboutTables(store)) {
     store.Run("DELETE FROM " + list + " WHERE table_name = ?1 COLLATE NOCASE", table);
   }
@@ -520,7 +532,7 @@ void ForgetName(Store& store, std::u16string_view table) {
 
 // "gpkg_" and "sqlite_" begin the names of system tables. What a file tells of a table that is not
 // there is left over, or waits for one of the user's: a new table takes nothing of it.
-void TakeNewName(Store& store, std::u16string_view name) {
+void TakeNewName(Store& store, std::u16string_view name, const std::string& shape_column) {
   bool is_reserved = CompareNoCase(name.substr(0, 5), u"gpkg_") == 0 ||
                      CompareNoCase(name.substr(0, 7), u"sqlite_") == 0;
   if (name.empty() || is_reserved) {
@@ -530,18 +542,13 @@ void TakeNewName(Store& store, std::u16string_view name) {
     throw StatusError{FailWith(E_FAIL, u"There is a table \"" + String(name) + u"\" already.")};
   }
   ForgetName(store, name);
-}
-
-void DropSpatialIndex(Store& store, const std::string& table, const std::string& column) {
-  store.Run("DROP TABLE IF EXISTS " + QuoteName("rtree_" + table + "_" + column));
+  DropSpatialIndex(store, ToUtf8(name), shape_column);
 }
 
 // Other tools keep a spatial index and a count of rows beside a table, both tied to its name by
 // triggers. They make them anew when they want them.
 void DropHelpers(Store& store, const TableInfo& table) {
-  if (table.shape >= 0) {
-    DropSpatialIndex(store, table.stored_name, ToUtf8(table.columns[table.shape].name));
-  }
+  DropSpatialIndex(store, table.stored_name, ShapeColumn(table));
   std::vector<std::string> drops;
   Statement triggers = store.Prepare(
       "SELECT name FROM sqlite_schema WHERE type = 'trigger' AND tbl_name = ?1"
@@ -560,7 +567,6 @@ void DropHelpers(Store& store, const TableInfo& table) {
 }  // namespace
 
 void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields) {
-  TakeNewName(store, name);
   if (!fields) throw StatusError{E_INVALIDARG};
   std::string stored_name = ToUtf8(name);
   std::string columns, shape_column, shape_type;
@@ -606,9 +612,9 @@ void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields) 
     add(identifier, ColumnTypeName(kFieldIdentifier, 0, nullptr), false);
     has_identifier = true;
   }
+  TakeNewName(store, name, shape_column);
   store.Run("CREATE TABLE " + QuoteName(stored_name) + " (" + columns + ")");
   if (!has_identifier) return;
-  store.Run("DELETE FROM sqlite_sequence WHERE name = ?1", stored_name);  // which counts from 1
 
   ComPtr<ISpatialReference> reference;
   VARIANT_BOOL has_z = VARIANT_FALSE, has_m = VARIANT_FALSE;
@@ -625,7 +631,6 @@ void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields) 
       " THEN NULL ELSE ?1 END, nullif(?3, 0))",
       stored_name, shape_type.empty() ? "attributes" : "features", srs);
   if (shape_type.empty()) return;
-  DropSpatialIndex(store, stored_name, shape_column);  // one that is left over, of other rows
   MakeGeometryColumns(store, "main");
   UseGeometryColumns(store);
   constexpr int kAllowed = 2;  // what each shape has is up to the shape
@@ -644,7 +649,7 @@ void RenameStoredTable(Store& store, const TableInfo& table, std::u16string_view
   std::string quoted = table.quoted;
   DropHelpers(store, table);
   if (CompareNoCase(name, table.name) != 0) {
-    TakeNewName(store, name);
+    TakeNewName(store, name, ShapeColumn(table));
   } else {  // SQLite takes another spelling of the name for one that is taken
     quoted = QuoteName("renamed " + stored_name);
     store.Run("ALTER TABLE " + table.quoted + " RENAME TO " + quoted);

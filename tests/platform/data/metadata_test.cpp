@@ -185,15 +185,19 @@ TEST_F(MetadataTest, OfATableThatIsNotThereDoNotWaitForANewOne) {
     const ComPtr<ITable> table = Create(workspace.Get(), name, true);
     ASSERT_EQ(S_OK, table.As<IMetadata>()->PutMetadata(With(u"x").Get()));
   }
-  ASSERT_EQ("", Sql("DROP TABLE Roads; DROP TABLE Ways;"
-                    "INSERT INTO sqlite_sequence VALUES ('Roads', 3000000000);"
-                    "CREATE VIRTUAL TABLE rtree_Roads_Shape USING rtree(id, x, x2, y, y2)"));
+  ASSERT_EQ("",
+            Sql("DROP TABLE Roads; DROP TABLE Ways;"
+                "INSERT INTO sqlite_sequence VALUES ('Roads', 3000000000), ('Ways', 3000000000);"
+                "CREATE VIRTUAL TABLE rtree_Roads_Shape USING rtree(id, x, x2, y, y2);"
+                "CREATE VIRTUAL TABLE rtree_Ways_Shape USING rtree(id, x, x2, y, y2)"));
   const ComPtr<ITable> table = Create(workspace.Get(), u"Roads", true);
   ASSERT_TRUE(table);
   EXPECT_EQ(S_OK, InsertNames(table.Get(), {u"Elm"}));
-  EXPECT_EQ("0", Sql("SELECT count(*) FROM sqlite_schema WHERE name LIKE 'rtree%'"));
+  EXPECT_EQ("0", Sql("SELECT count(*) FROM sqlite_schema WHERE name LIKE 'rtree_Roads%'"));
   EXPECT_THAT(Read(workspace, kTable, u"Roads"), ElementsAre(u"(no document)"));
   ASSERT_EQ(S_OK, table.As<IDataset>()->Rename(u"Ways"));
+  EXPECT_EQ(S_OK, InsertNames(table.Get(), {u"Oak"}));
+  EXPECT_EQ("0", Sql("SELECT count(*) FROM sqlite_schema WHERE name LIKE 'rtree%'"));
   EXPECT_THAT(Read(workspace, kTable, u"Ways"), ElementsAre(u"(no document)"));
 }
 
