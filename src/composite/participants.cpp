@@ -99,10 +99,13 @@ String IdentityOf(const String& folder, String name) {
   return GetFileIdentity(folder, &identity) ? identity + u'/' + name : String();
 }
 
+String NotValid(const String& property) {
+  return u"The composite locator has no valid " + property + u'.';
+}
+
 // Throws a StatusError that names the required property when `hr` is a failure.
-void Require(HRESULT hr, const char16_t* property) {
-  if (Succeeded(hr)) return;
-  throw StatusError{FailWith(hr, String(u"The composite locator has no valid ") + property + u'.')};
+void Require(HRESULT hr, const String& property) {
+  if (Failed(hr)) throw StatusError{FailWith(hr, NotValid(property))};
 }
 
 }  // namespace
@@ -153,7 +156,7 @@ void CompositeLocator::Initialise() {
     String text;
     ReadLongText(properties_.Get(), KeyOf(participant->name, u"Select"), &text);
     Require(ParticipantSelection::Parse(text, setup.address_fields.Get(), &participant->selection),
-            KeyOf(participant->name, u"Select").c_str());
+            KeyOf(participant->name, u"Select"));
   }
   PrepareSingleLineInput(&setup);
   Check(CompositeCategoryMixin::LoadParticipantCategories(setup.participants, &setup.categories,
@@ -243,17 +246,20 @@ HRESULT CompositeLocator::ReadParticipant(const String& name, const Setup& setup
   if (said.As<IErrorList>()) SetErrorInfo(said.Get());
 
   String locator_name, workspace_text;
+  const auto fail = [&](HRESULT hr, const char16_t* key) {
+    return ReportError(ExplainFailure(hr, NotValid(KeyOf(name, key))), name, locator_name);
+  };
   HRESULT hr =
       GetPropertySingleText(properties_.Get(), KeyOf(name, u"Name").c_str(), &locator_name, u'"');
-  if (Failed(hr)) return ReportError(hr, name, u"");
+  if (Failed(hr)) return fail(hr, u"Name");
   hr = ReadLongText(properties_.Get(), KeyOf(name, u"LocWks"), &workspace_text);
-  if (Failed(hr)) return ReportError(hr, name, locator_name);
+  if (Failed(hr)) return fail(hr, u"LocWks");
 
   const auto participant = std::make_shared<WL>(name, locator_name);
   hr = OpenParticipant(workspace_text, participant.get());
   if (Failed(hr)) return hr;
   hr = ReadInputMapping(setup.address_fields.Get(), participant.get());
-  if (Failed(hr)) return ReportError(hr, name, locator_name);
+  if (Failed(hr)) return fail(hr, u"Input");
 
   ReadAliases(u"StdInputAlias", &WL::std_input_map, participant.get());
   ReadAliases(u"OutputAlias", &WL::output_map, participant.get());
@@ -268,6 +274,7 @@ HRESULT CompositeLocator::OpenParticipant(const String& workspace_text, WL* part
     ComPtr<ILocatorWorkspace> workspace;
     ComPtr<ILocator> locator;
     HRESULT hr = OpenWorkspaceFromConnectionText(workspace_text, default_path_, workspace.Out());
+    if (Failed(hr)) ExplainFailure(hr, NotValid(KeyOf(participant->name, u"LocWks")));
     if (Succeeded(hr) && IsBeingRead(workspace.Get(), locator_name)) {
       hr = FailWith(E_FAIL, u"It would ask itself.");
     }

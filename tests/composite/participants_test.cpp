@@ -66,7 +66,9 @@ TEST_F(Participants, ABadDefinitionFailsEveryRequest) {
   } cases[] = {
       {u"CL.Points.Name", Variant(u"Roads"), "80040215",
        "Participating locator \"Points\" [Roads]"},
-      {u"CL.Points.LocWks", Variant(u"somewhere"), "80004005", "\"Points\" [Points]"},
+      {u"CL.Points.Input", Variant(NewPropertySet()), "80004005", "no valid CL.Points.Input."},
+      {u"CL.Points.LocWks", Variant(u"somewhere"), "80004005",
+       "\"Points\" [Points]: The composite locator has no valid CL.Points.LocWks."},
       {u"CL.Points.Input", Variant(u"Avenue"), "80040653",
        "\"Points\" [Points]: The composite has no field \"Avenue\"."},
       {u"CL.Points.Input", StringArrayToSafeArray({u"", u"", u"City"}), "80070057",

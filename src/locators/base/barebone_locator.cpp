@@ -161,7 +161,9 @@ HRESULT BareboneLocator::CreateAddressFields(IFields** out) {
     GetPropertyStrings(properties_.Get(), u"FieldSizes", &sizes);
     const size_t count = names.size();
     if (aliases.size() != count || required.size() != count || sizes.size() != count) {
-      return kFieldListsDiffer;
+      return FailWith(kFieldListsDiffer,
+                      u"Fields, FieldAliases, FieldsRequired and FieldSizes of a locator are "
+                      u"lists of equal length.");
     }
     const ComPtr<IFieldsEdit> fields = NewFields();
     for (size_t i = 0; i < count; ++i) {
