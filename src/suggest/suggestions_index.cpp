@@ -9,6 +9,7 @@
 #include "index/search/gg_data_manager.h"
 #include "index/structures/component.h"
 #include "module/diag/logger.h"
+#include "platform/com/failure.h"
 #include "platform/core/lock.h"
 #include "platform/core/path.h"
 #include "platform/system/files.h"
@@ -296,6 +297,7 @@ CHndl<CSimpleFileFactoryI> OpenFiles(const SuggestionsPath& path) {
     CheckDone(container->Init(path.path));
     return container;
   }
+  if (!FolderExists(path.path)) throw StatusError{FailWith(E_FAIL, u"There is no such folder.")};
   auto folder = MakeEngineObject<CCompoundFileFactory>();
   folder->Init(MakeObject<LE::FolderStorageOpener>(path.path).Get());
   return folder;

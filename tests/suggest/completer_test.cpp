@@ -141,6 +141,9 @@ TEST_F(Places, AreNotSuggestedByHalfALocator) {
   const Variant names = Variant::Array(MakeTexts(StringArray(301, u"A")));
   EXPECT_EQ(E_INVALIDARG, locator->SetProperties(LocatorSettings({{u"CL.Locator", names}}).Get()));
   EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("more than 300 times"));
+  EXPECT_EQ(E_FAIL, locator->SetProperties(LocatorSettings({{u"CL.A.LocWks", u"else"}}).Get()));
+  EXPECT_THAT(ToUtf8(TakeErrorText()),
+              testing::HasSubstr("/else cannot be read. There is no such folder."));
   EXPECT_EQ(E_INVALIDARG, locator->SetProperties(LocatorSettings({{u"DefaultPath", 1}}).Get()));
   EXPECT_EQ(E_UNEXPECTED, locator->SetProperties(LocatorSettings({{u"CL.Locator", u"X"}}).Get()));
   EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("CL.X.LocWks"));
