@@ -176,7 +176,8 @@ Statement Store::PrepareReading(std::string_view sql) {
   return Prepare(sql);
 }
 
-// Many times what tables and usual views of its files take.
+// Many times what tables and usual views of its files take. A join reads a place with each of its
+// hundreds of names.
 static ReadingLimit::Bounds BoundsOfFiles(sqlite3* db) {
   uint64_t size = 0;
   for (int i = 0; const char* const name = sqlite3_db_name(db, i); ++i) {
@@ -185,8 +186,8 @@ static ReadingLimit::Bounds BoundsOfFiles(sqlite3* db) {
     const uint64_t bytes = file && *file ? std::filesystem::file_size(file, error) : 0;
     if (!error) size += bytes;
   }
-  return {
-      .steps = 1'000'000'000 + 1000 * size, .sorted_bytes = (64 << 20) + 10 * size, .longest = -1};
+  size *= 1000;
+  return {.steps = 1'000'000'000 + size, .sorted_bytes = (64 << 20) + size, .longest = -1};
 }
 
 CancellableReading::CancellableReading(Store& store)

@@ -657,6 +657,22 @@ TEST_F(TablesTest, EndsAViewThatGivesMoreThanItsFileCouldHold) {
   EXPECT_EQ(E_ABORT, view->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()));
 }
 
+// The border of a country is read with each of its names.
+TEST_F(TablesTest, ReadsALongRowAsOftenAsItIsJoined) {
+  ASSERT_EQ("", Sql("CREATE TABLE places (id INTEGER PRIMARY KEY, border TEXT);"
+                    "INSERT INTO places VALUES (1, hex(zeroblob(500000)));"
+                    "CREATE TABLE names (id INTEGER PRIMARY KEY, place INTEGER);"
+                    "WITH RECURSIVE n(a) AS (SELECT 1 UNION ALL SELECT a + 1 FROM n WHERE a < 100)"
+                    "INSERT INTO names SELECT a, 1 FROM n"));
+  ComPtr<IQueryDefinition> query;
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, Open().As<ITableStore>()->CreateQuery(query.Out()));
+  query->PutTables(u"places, names");
+  query->PutFields(u"places.border");
+  query->PutWhere(u"names.place = places.id");
+  EXPECT_EQ(S_OK, query->Evaluate(cursor.Out()));
+}
+
 // SQLite lets texts stand in double quotes, and others have written so.
 TEST_F(TablesTest, WorksWithViewsAndTriggersThatQuoteTextsAsNames) {
   ComPtr<IWorkspace> workspace = Open();
