@@ -222,8 +222,10 @@ HRESULT RemoteLocator::GetMatchFields(IFields** out) {
 String RemoteLocator::Fetch(const String& service_url, const String& rest) {
   const String url = service_url + rest;
   if (!IsAddressBelow(url, service_url)) {
-    const String text = u"The address of the web service at " + SplitUrl(service_url).host +
-                        u" has to end with \"/\", and no name behind it may lead elsewhere.";
+    const String text =
+        u"The address of the web service has to begin with \"https://\" or \"http://\" and to end "
+        u"with "
+        u"\"/\", and no name behind it may lead elsewhere.";
     LocatorLog(u"%s\n", text);
     throw StatusError{FailWith(E_INVALIDARG, text)};
   }

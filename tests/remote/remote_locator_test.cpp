@@ -141,7 +141,7 @@ TEST_P(EitherService, IsNeverAskedUnderAnotherName) {
   RemoteLocators web([](const std::string&) { return "x"; });
   const auto locator = web.OpenService(GetParam());
   const auto properties = PropertiesOf(locator.Get());
-  for (const char16_t* url : {u"http://localhost", u"http://127.0.0.1:80"}) {
+  for (const char16_t* url : {u"http://localhost", u"http://127.0.0.1:80", u"localhost/"}) {
     EveryLog log;
     properties->SetProperty(
         GetParam() == Service::kNAVTEQ ? u"ServerConnectionURL" : u"GeocodingServicesConnectionURL",
@@ -149,7 +149,7 @@ TEST_P(EitherService, IsNeverAskedUnderAnotherName) {
     ASSERT_EQ(S_OK, locator.As<ILocatorImpl>()->SetProperties(properties.Get()));
     FindAll(locator.Get(), NewRequest({{u"City", u"a"}}).Get(), E_INVALIDARG);
     const std::string messages = log.TakeMessages();
-    EXPECT_THAT(messages, HasSubstr("has to end with"));
+    EXPECT_THAT(messages, HasSubstr("has to begin with \"https://\""));
     EXPECT_THAT(messages, Not(HasSubstr("s3cret")));
   }
 }
