@@ -1,5 +1,5 @@
-// All candidates for an address, best first; an empty array when there are none. Each is an
-// IPropertySet.
+// All candidates for an address, best first; an empty array when there are none. Those of a composite
+// are in the order of its participants. Each is an IPropertySet.
 #ifndef INTERFACES_LOCATORS_ADDRESS_CANDIDATES_H_
 #define INTERFACES_LOCATORS_ADDRESS_CANDIDATES_H_
 

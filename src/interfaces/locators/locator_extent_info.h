@@ -1,4 +1,5 @@
 // The area that a locator covers, and a part of it as a new locator. `options` are not read.
+// File-based locators tell the area once they are open, as after CheckLocatorValid.
 #ifndef INTERFACES_LOCATORS_LOCATOR_EXTENT_INFO_H_
 #define INTERFACES_LOCATORS_LOCATOR_EXTENT_INFO_H_
 
