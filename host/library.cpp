@@ -480,6 +480,8 @@ bool KnowsStreets(const ComPtr<ILocator>& locator) {
 
 bool MakeFolder(const std::string& folder) {
   CheckName(folder);
+  const std::filesystem::path above = std::filesystem::path(folder).parent_path();
+  if (!above.empty() && !std::filesystem::exists(above)) MakeFolder(above);
   const bool is_new = CreateFolder(ToWide(folder));
   if (!is_new && !std::filesystem::exists(folder)) {
     Must(HResultFromSystemError(LastError()), "The folder " + folder + " cannot be made");

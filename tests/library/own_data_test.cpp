@@ -228,10 +228,10 @@ TEST_F(OwnData, IsNamedByTheUserAndNotByAStyle) {
             "PlacenameAlias.Table = patients\nPlacenameAlias.AliasColumn = patient\n"
             "PlacenameAlias.AddressColumns = address\n");
   setenv("VREL_HOME", (folder_.Native() + "/sent").c_str(), 1);
-  Run("create loc/Town sent town.gpkg/streets");
-  EXPECT_THAT(Run("find loc/Town '12 Harbor'"), HasSubstr("12 HARBOR"));
-  Run("find loc/Town '12 Secret'", 1);
-  Run("find loc/Town Smith", 1);
+  Run("create new/loc/Town sent town.gpkg/streets");  // both folders are made
+  EXPECT_THAT(Run("find new/loc/Town '12 Harbor'"), HasSubstr("12 HARBOR"));
+  Run("find new/loc/Town '12 Secret'", 1);
+  Run("find new/loc/Town Smith", 1);
 }
 
 TEST_F(OwnData, ClosesTheAnswersThatHoldClosedTexts) {
