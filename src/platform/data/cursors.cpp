@@ -293,7 +293,7 @@ ComPtr<ICursor> ReadQuery(Store& source, const std::string& select, std::vector<
   Statement read = source.PrepareReading(select);
   Statement write = result->Prepare("INSERT INTO result VALUES (" + places + ")");
   WriteScope scope(*result, WriteScope::kSteps);
-  const CancellableReading reading(source);  // a view may have no end
+  const CancellableReading reading(source, joined);  // a view may have no end
   while (read.Step()) {
     for (int i = 0; i < static_cast<int>(fetched.size()); ++i) {
       sqlite3_bind_value(write.handle(), i + 1, sqlite3_column_value(read.handle(), i));

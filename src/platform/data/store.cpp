@@ -176,9 +176,9 @@ Statement Store::PrepareReading(std::string_view sql) {
   return Prepare(sql);
 }
 
-// Many times what tables and usual views of its files take. A join reads a place with each of its
-// hundreds of names.
-static ReadingLimit::Bounds BoundsOfFiles(sqlite3* db) {
+// Many times what tables and usual views of its files take. A join reads the border of a country with
+// each of its names.
+static ReadingLimit::Bounds BoundsOfFiles(sqlite3* db, bool joins) {
   uint64_t size = 0;
   for (int i = 0; const char* const name = sqlite3_db_name(db, i); ++i) {
     const char* const file = sqlite3_db_filename(db, name);
@@ -186,11 +186,12 @@ static ReadingLimit::Bounds BoundsOfFiles(sqlite3* db) {
     const uint64_t bytes = file && *file ? std::filesystem::file_size(file, error) : 0;
     if (!error) size += bytes;
   }
-  size *= 1000;
-  return {.steps = 1'000'000'000 + size, .sorted_bytes = (64 << 20) + size, .longest = -1};
+  return {.steps = 1'000'000'000 + 1000 * size,
+          .sorted_bytes = (64 << 20) + (joins ? 1000 : 10) * size,
+          .longest = -1};
 }
 
-CancellableReading::CancellableReading(Store& store)
+CancellableReading::CancellableReading(Store& store, bool joins)
     : store_(store),
       longest_(sqlite3_limit(store.db(), SQLITE_LIMIT_LENGTH, ReadingLimit::Longest())),
       steps_(ReadingLimit::Longest() < 0 ? 100'000 : 100) {
@@ -200,7 +201,7 @@ CancellableReading::CancellableReading(Store& store)
     return goes_on ? 0 : 1;
   };
   if (store.opened_) AsPrivateAs::Add(sqlite3_db_filename(store.db(), "main"), *store.opened_);
-  if (ReadingLimit::Longest() < 0) limit_.emplace(BoundsOfFiles(store.db()));
+  if (ReadingLimit::Longest() < 0) limit_.emplace(BoundsOfFiles(store.db(), joins));
   sqlite3_progress_handler(store.db(), steps_, must_end, const_cast<int*>(&steps_));
   store.is_being_read_ = true;
 }

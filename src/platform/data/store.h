@@ -161,7 +161,7 @@ class [[nodiscard]] StoreLock {
 // file tells how much one reading may take, for a view may have no end, whoever has named it.
 class [[nodiscard]] CancellableReading {
  public:
-  explicit CancellableReading(Store& store);
+  explicit CancellableReading(Store& store, bool joins = false);
   ~CancellableReading();
   CancellableReading(const CancellableReading&) = delete;
   CancellableReading& operator=(const CancellableReading&) = delete;
