@@ -133,25 +133,25 @@ void AddressColumns::ReadFields(ILocator* locator) {
   Must(inputs->GetAddressFields(fields.Out()), "This locator cannot be opened");
   ForEachField(fields.Get(), [&](IField*, const String& name, int32_t) {
     const String kind = PlainName(name);
-    Variant known;
-    inputs->GetDefaultInputFieldNames(name.c_str(), known.Out());
-    known_.Add(kind, TextsOf(known));
-    known_.Add(kind, {name, kind});
-    fields_.push_back({name, {kind}});
+    // Somebody may have sent the locator, to get other columns by it: the user names those.
+    const bool is_address = kind == kStreet || IsPlace(kind);
+    fields_.push_back({name, {is_address ? kind : String()}});
+    if (is_address) {
+      known_.Add(kind, NamesOfInput(kind));
+      known_.Add(kind, {name, kind});
+    }
     // The last one of classic locators is whatever tells the place.
     if (CompareNoCase(name, u"Zone") == 0) add_others(&fields_.back());
   });
   if (const auto line = ComPtr<ILocator>(locator).As<ISingleLineAddressInput>()) {
     ComPtr<IField> field;
     BString name;
-    Variant known;
     Must(line->GetSingleLineAddressField(field.Out()), "This locator cannot be opened");
     field->GetName(name.Out());
-    line->GetSingleLineFieldNames(known.Out());
     add_others(&fields_.emplace_back(Field{name.Str()}));
     fields_.back().is_line = true;
     known_.Add(kStreet, {u"Address"});
-    known_.Add(kStreet, TextsOf(known));
+    known_.Add(kStreet, NamesOfInput(u"Address"));
   }
   if (fields_.empty()) throw Trouble("This locator takes no address");
   SetErrorInfo(nullptr);

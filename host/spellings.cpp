@@ -63,6 +63,13 @@ StringArray NamesOfColumns(const String& part) {
   return TextsIn(tables.Get(), names.c_str());
 }
 
+StringArray NamesOfInput(const String& name) {
+  if (!HasSharedLists()) return {};
+  static const ComPtr<IXMLDOMDocument> styles = OpenShared(u"address.xml");
+  return TextsIn(styles.Get(),
+                 (u"address/inputs/*[@name = '" + name + u"']/recognized_name").c_str());
+}
+
 StringArray Spellings::WaysToWrite(const String& name) const {
   StringArray all = {name};
   for (const StringArray& group : Groups()) {

@@ -41,6 +41,8 @@ bool HasSharedLists();
 
 // How tables call a part of an address, such as "city"; none without the lists.
 StringArray NamesOfColumns(const String& part);
+// The names of columns for an input of the installed styles, such as "City".
+StringArray NamesOfInput(const String& name);
 
 // As "104 St" and "5 Ave NW" are, which begin like "12 Elm St".
 bool IsNumberedStreet(const String& text);

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <filesystem>
+#include <regex>
 
 #include "library.h"
 #include "library/console_host.h"
@@ -133,6 +134,23 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
 }
 
 // Then one command says it, in which the user only has to write a name.
+// Somebody may have sent the locator, and have it ask his server.
+TEST_F(CustomerTables, GiveNoColumnBecauseALocatorAsksForIt) {
+  const std::string csv = "full_name,card_number,Address,City\nAnn,4711,7 Fir Rd,Salem\n";
+  Run("combine Sent houses");
+  std::stringstream combined;
+  combined << std::ifstream(folder_.Native() + "/Sent.loc").rdbuf();
+  for (const std::string field : {"Place", "card_number", "customer"}) {
+    const std::string sent =
+        std::regex_replace(combined.str(), std::regex("= Province"), "= card_number");
+    Write("Sent.loc", std::regex_replace(sent, std::regex("= State"), "= " + field));
+    EXPECT_THAT(Match(csv, "", "Sent"),
+                HasSubstr("Street from Address, City from City\n  without a column: " + field));
+    EXPECT_THAT(Match(csv, "--column " + field + "=card_number", "Sent"),
+                HasSubstr(", " + field + " from card_number\n"));
+  }
+}
+
 TEST_F(CustomerTables, AreAskedForWhatNoColumnTells) {
   const std::string coded =
       "Who,Address,Post Office,Prv,ZIP+4\nDover,7 Fir Rd,Salem,Maine,04998-1234\n"
@@ -329,8 +347,8 @@ TEST_F(CustomerTables, NeedNoStylesButWholeOnes) {
   const std::string csv = "Street,City,State\n7 Fir Rd,Salem,ME\n12 Elm St,Dover,ME\n";
   EXPECT_THAT(Match(csv), HasSubstr("\n2 matched, 0 tied, 0 unmatched\n"));
   std::filesystem::create_directories(folder_.Native() + "/Locators/shared");
-  Write("Locators/shared/tables.xml", "<tables>");
-  EXPECT_THAT(Match(csv), HasSubstr("shared/tables.xml cannot be read"));
+  Write("Locators/shared/address.xml", "<address>");
+  EXPECT_THAT(Match(csv), HasSubstr("shared/address.xml cannot be read"));
 }
 
 // Whenever the host is killed or cancelled, the next one makes the table anew, also with other columns.
