@@ -5,7 +5,6 @@
 #include "module/core/basic_enumerator.h"
 #include "module/values/objects.h"
 #include "platform/core/create.h"
-#include "platform/core/path.h"
 #include "platform/data/metadata.h"
 #include "platform/geometry/geometry.h"
 #include "platform/system/privacy.h"
@@ -83,8 +82,8 @@ void RefDataStyle::ReadXml(IXMLDOMNode* document, const String& template_name, I
   Check(inputs.CreateRecognizedNames(recognized_names_.Out()));
   Check(inputs.CreateDefaultInputField(default_input_field_.Out()));
   ReadAliasTable(FindLocatorElement(document).Get(), {});
-  Check(
-      ReplaceAliasTable(nullptr));  // others may have written the style: the user names all tables
+  // Others may have written the style: the user names all tables.
+  Check(ReplaceAliasTable(nullptr));
 }
 
 HRESULT RefDataStyle::Initialize() {
