@@ -133,7 +133,6 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
   }
 }
 
-// Then one command says it, in which the user only has to write a name.
 // Somebody may have sent the locator, and have it ask his server.
 TEST_F(CustomerTables, GiveNoColumnBecauseALocatorAsksForIt) {
   const std::string csv = "full_name,card_number,Address,City\nAnn,4711,7 Fir Rd,Salem\n";
@@ -151,6 +150,7 @@ TEST_F(CustomerTables, GiveNoColumnBecauseALocatorAsksForIt) {
   }
 }
 
+// Then one command says it, in which the user only has to write a name.
 TEST_F(CustomerTables, AreAskedForWhatNoColumnTells) {
   const std::string coded =
       "Who,Address,Post Office,Prv,ZIP+4\nDover,7 Fir Rd,Salem,Maine,04998-1234\n"
