@@ -376,6 +376,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "135,15,Elm St,Salem,1970,2.0074,5\n"
                                              "135,D-1,Elm St,Salem,1970,2.00741,5\n"
                                              "135,FF,Elm St,Salem,1970,2.00742,5\n"
+                                             "135,CC1,Elm St,Salem,1970,2.00743,5\n"
                                              "137D1-8,,Elm St,Salem,1970,2.0075,5\n"
                                              "22W365,,Grid Rd,Salem,1970,2.5,5\n"
                                              "22W371,,Grid Rd,Salem,1970,2.5001,5\n"
@@ -394,6 +395,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "12,,Massachusetts Ave,Salem,1970,4.8,5\n"
                                              "12,,Centre Ave,Salem,1970,4.9,5\n"
                                              "81,,Fig St,Salem,1970,4.92,5\n"
+                                             "600,,Fig St,Salem,1970,4.93,5\n"
                                              "53,,E Fig St,Salem,1970,4.95,5\n"
                                              "14,,Gum Rd Upper,Salem,1970,4.96,5\n"
                                              "2,,Gum Rd,Salem,1970,4.97,5\n"
@@ -450,6 +452,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
          ",,,,Fern Rd,Salem,1970,,\"LINESTRING (4.6 5.1005, 4.6 5.101)\"\n"
          ",,,,N Fern Rd,Salem,1970,,\"LINESTRING (4.7 5.1, 4.7 5.11)\"\n"
          ",,,,Fern Rd,Barre City,5641,,\"LINESTRING (6.1 5.1, 6.1 5.11)\"\n"
+         "2,12198,1,12199,Oak Ct,Georgia,5468,VT,\"LINESTRING (6.3 5.1, 6.3 5.11)\"\n"
          ",,,,Dash Rd,Salem,1970,,\"LINESTRING (5 5.2, 5 5.21)\"\n";
   ASSERT_EQ(Run("load other_houses.csv other.gpkg/houses").status, 0);
   ASSERT_EQ(Run("load other_streets.csv other.gpkg/streets").status, 0);
@@ -667,6 +670,20 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"Dash Rd - Salem, MA", {"S Dash Rd", "", "S Dash Rd"}},  // no crossing with Salem St
       // The first half of a Canadian code.
       {"H3H,", {"", "", ""}},
+      // Each of these is the only text here that needs its rule.
+      {"135 CC1 Elm St", {"P 135 CC1 Elm St", "P 135 CC1 Elm St", ""}},
+      {"Old Rt 30, Salem", {"S Old Route 30", "S Old Route 30", ""}},
+      {"W Oak St, Salem", {"S Oak St W", "", "S Oak St W"}},
+      {"600 Fig St E, blue door, Salem", {"", "", ""}},  // no Fig St
+      {"Lots 9 and 12 Mill Rd", {"S Mill Rd", "T Mill Rd", "S Mill Rd"}},
+      {"12 or 14 Cole Rd, ON", {"S 12 Cole Rd", "", "S 12 Cole Rd"}},
+      {"73 Cole Rd, ON, CA", {"S 73 Cole Rd", "", "S 73 Cole Rd"}},
+      {"73 Cole Rd, Guleph N1H 3T9", {"S 73 Cole Rd", "", "S 73 Cole Rd"}},
+      {"Cole Rd, Guelph, 1929", {"S Cole Rd", "", "S Cole Rd"}},
+      {"Jane Doe, 73 Cole Rd, 01089 Guelph", {"S 73 Cole Rd", "", "S 73 Cole Rd"}},
+      // A town, and no code of Connecticut.
+      {"Jane Doe, 5 Oak Ct, Georgia", {"S 5 Oak Ct", "", "S 5 Oak Ct"}},
+      {"Oak Ct 12110, Georgia", {"S 12110 Oak Ct", "", "S 12110 Oak Ct"}},
   };
   const char16_t* const kLocators[] = {u"Both", u"Houses", u"Streets"};
   for (size_t i = 0; i < std::size(kLocators); ++i) {
@@ -1146,6 +1163,43 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
           {"Elm St 310", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
           {"310-- Elm St, Larkhaven", "U"},
           {"Elm St COR 2nd St, Larkhaven", "M StreetInt Elm St & 2nd St, Larkhaven, ME 04998"},
+          // A state or country behind the town, without a comma.
+          {"12 Elm St Larkhaven OH", "U"},
+          {"Larkhaven OH, 12 Elm St", "U"},
+          {"12 Elm St, Larkhavn Ohio", "U"},
+          {"Larkhaven 12 Elm St, Kenya", "U"},
+          {"12 Elm St, Larkhaven CB2 1TN", "U"},
+          {"12 Elm St, Larkhaven, D-10115", "U"},
+          {"pizza to 12 Elm St Larkhaven in the back",  // no Indiana
+           "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+          // The state or the code is wrong.
+          {"Jane Doe, 12 Elm St, OH 04998", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+          {"Jane Doe, 12 Elm St, 04998 OH", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+          {"Jane Doe, 12 Elm St, Larkhaven 89687 ME",
+           "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+          // Each of these is the only text here that needs its rule.
+          {"12 ¼ Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+          {"12A/B Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+          {"12 2nd Floor Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+          {"#4-12 Elm St, 04998", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+          {"Elm St 12 3 1/2, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+          {"Interstate 1845, 12 Elm St, Larkhaven",
+           "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+          {"Larkhaven, ME; Elm St 12", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+          {"12 & 14 Elm St & 1st St", "M StreetAddress 12 Elm St, Larkhaven, ME 04998"},
+          {"120 Elm St, 049981234", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
+          {"150 Water St, E Apt 4, Larkhaven",
+           "M StreetAddress 150 E Water St, Larkhaven, ME 04999"},
+          {"1120 Old Post Rd, Beat 4", "M StreetAddress 1120 Old Post Rd, Larkhaven, ME 04998"},
+          {"1120 Old Post Rd (Bangor ME)", "U"},
+          {"Harbor Rd 12 Nowhere St, Larkhaven", "U"},
+          {"Harbor Rd, 04998-1234", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
+          {"N/O Harbor Rd, Larkhaven", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
+          {"St James St, Larkhaven", "T StreetName Saint James St, Larkhaven, ME 04998"},
+          {"Elm St & Nowhere & 2nd St, Larkhaven",
+           "M StreetInt Elm St & 2nd St, Larkhaven, ME 04998"},
+          {"Elm Steet & Habor Road, Larkhaven",
+           "M StreetInt Elm St & Harbor Rd, Larkhaven, ME 04998"},
       }) {
     const auto match = Match(town, NewSet({{u"Address", Variant(ToWide(row.text))}}));
     std::string answer = TextOf(match.Get(), u"Status");
