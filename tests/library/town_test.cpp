@@ -1185,7 +1185,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
           {"Elm St 12 3 1/2, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
           {"Interstate 1845, 12 Elm St, Larkhaven",
            "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
-          {"Larkhaven, ME; Elm St 12", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+          {"Larkhaven Center, ME; Elm St 12", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
           {"12 & 14 Elm St & 1st St", "M StreetAddress 12 Elm St, Larkhaven, ME 04998"},
           {"120 Elm St, 049981234", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
           {"150 Water St, E Apt 4, Larkhaven",
