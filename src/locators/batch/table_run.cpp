@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "module/values/properties.h"
-#include "platform/com/failure.h"
 #include "platform/system/process.h"
 #include "platform/system/waits.h"
 
@@ -49,12 +48,7 @@ HRESULT TableRun::Match(size_t threads) {
 }
 
 HRESULT TableRun::StartWorker(size_t number) {
-  return Geocoding::CThread::Start(
-      [this, number] {
-        MatchRows(number);
-        return S_OK;
-      },
-      &workers_[number]);
+  return Geocoding::CThread::Start([this, number] { MatchRows(number); }, &workers_[number]);
 }
 
 // Matches rows until the input ends, the host stops the table or a thread fails. Without a worker it

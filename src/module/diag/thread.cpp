@@ -11,14 +11,14 @@ namespace Vrel {
 
 namespace Geocoding {
 
-HRESULT CThread::Start(Body body, CRefHandle<CThread>* out) {
+HRESULT CThread::Start(std::function<void()> body, CRefHandle<CThread>* out) {
   return Guard([&] {
     auto thread = MakeCounted<CThread>();
     try {
       thread->thread_ = std::thread(
           [&self = *thread, body = std::move(body), file = OnBehalfOf::Current()]() mutable {
             const OnBehalfOf by(std::move(file));
-            self.result_ = Guard(body);
+            Guard(body);
             body = nullptr;
             self.ended_.Set();
           });

@@ -1,17 +1,15 @@
 // A worker thread whose end is always waited for, also when an owner leaves by an exception.
 //
 //   CRefHandle<CThread> worker;
-//   HRESULT hr = CThread::Start([this] { return LoadIndex(); }, &worker);
+//   Check(CThread::Start([this] { LoadIndex(); }, &worker));
 //   …
 //   worker->Join();
-//   hr = worker->Result();
 //
 // Releasing the last reference waits until the routine has returned, so an owner first makes it
 // return. The routine itself must not hold a reference to its thread.
 #ifndef MODULE_DIAG_THREAD_H_
 #define MODULE_DIAG_THREAD_H_
 
-#include <atomic>
 #include <functional>
 #include <mutex>
 #include <thread>
@@ -27,17 +25,13 @@ namespace Geocoding {
 
 class CThread final : public CReferenceCountedBase {
  public:
-  // The result is an HRESULT; an exception becomes one.
-  using Body = std::function<int32_t()>;
-
-  // The routine is dropped when it has returned. A failure starts nothing and leaves `out` as it was:
-  // E_OUTOFMEMORY, 0x8007009B when the system allows no further thread, else E_FAIL.
-  static HRESULT Start(Body body, CRefHandle<CThread>* out);
+  // The routine is dropped at its end, which may be an exception. A failure starts nothing and leaves
+  // `out` as it was: E_OUTOFMEMORY, 0x8007009B when the system allows no further thread, else E_FAIL.
+  static HRESULT Start(std::function<void()> body, CRefHandle<CThread>* out);
 
   // Waits for the end. Returns at once when called again, and for a thread that a fork left behind.
   void Join();
-  HmWaitable& Handle() { return ended_; }     // set at the end
-  HRESULT Result() const { return result_; }  // what the routine returned, once it has ended
+  HmWaitable& Handle() { return ended_; }  // set at the end
 
  private:
   template <class T, class... Args>
@@ -47,7 +41,6 @@ class CThread final : public CReferenceCountedBase {
 
   const uint32_t fork_ = ForkCount();
   HmEvent ended_{/*manual_reset=*/true};
-  std::atomic<int32_t> result_ = 0;
   std::mutex joining_;  // guards the next one
   std::thread thread_;
 };

@@ -7,11 +7,7 @@ using Geocoding::CThread;
 ThreadPool::ThreadPool(uint32_t threads) {
   threads_.resize(threads > 1 ? threads - 1 : 0);
   for (auto& thread : threads_) {
-    const auto work = [this] {
-      Work();
-      return S_OK;
-    };
-    if (HRESULT hr = CThread::Start(work, &thread); Failed(hr)) {
+    if (HRESULT hr = CThread::Start([this] { Work(); }, &thread); Failed(hr)) {
       Stop();
       throw StatusError{hr};
     }

@@ -17,16 +17,11 @@ using namespace Vrel::Geocoding;
 
 namespace {
 
-TEST(CThreadThreadsTest, KeepsTheResultOfItsRoutine) {
+TEST(CThreadThreadsTest, DropsItsRoutineAtTheEnd) {
   HmEvent go_on(/*manual_reset=*/true);
   auto kept = std::make_shared<int>(0);
   CRefHandle<CThread> thread;
-  ASSERT_EQ(CThread::Start(
-                [&, kept] {
-                  HmKernel::Wait(go_on, HmKernel::kInfinite);
-                  return E_PENDING;
-                },
-                &thread),
+  ASSERT_EQ(CThread::Start([&, kept] { HmKernel::Wait(go_on, HmKernel::kInfinite); }, &thread),
             S_OK);
   EXPECT_EQ(HmKernel::Wait(thread->Handle(), 0), HmKernel::kTimeout);
   EXPECT_EQ(kept.use_count(), 2);
@@ -35,12 +30,10 @@ TEST(CThreadThreadsTest, KeepsTheResultOfItsRoutine) {
   EXPECT_EQ(kept.use_count(), 1) << "what the routine held is kept by its thread";
   thread->Join();
   thread->Join();
-  EXPECT_EQ(thread->Result(), E_PENDING);
 
   // The thread of before is dropped.
-  ASSERT_EQ(CThread::Start([]() -> HRESULT { throw std::bad_alloc(); }, &thread), S_OK);
+  ASSERT_EQ(CThread::Start([] { throw std::bad_alloc(); }, &thread), S_OK);
   thread->Join();
-  EXPECT_EQ(thread->Result(), E_OUTOFMEMORY);
 }
 
 TEST(CThreadThreadsTest, IsWaitedForByTheLastRelease) {
@@ -49,7 +42,7 @@ TEST(CThreadThreadsTest, IsWaitedForByTheLastRelease) {
   ASSERT_EQ(CThread::Start(
                 [&] {
                   std::this_thread::sleep_for(std::chrono::milliseconds(50));
-                  return ++steps;
+                  ++steps;
                 },
                 &thread),
             S_OK);
@@ -66,7 +59,7 @@ TEST(CThreadThreadsTest, ReportsThatTheSystemAllowsNoFurtherThread) {
     auto logger = MakeObject<RecordingLogger>();
     PushLocatorLogger(logger.Get());
     CRefHandle<CThread> thread;
-    EXPECT_EQ(CThread::Start([] { return S_OK; }, &thread), static_cast<HRESULT>(0x8007009B));
+    EXPECT_EQ(CThread::Start([] {}, &thread), static_cast<HRESULT>(0x8007009B));
     EXPECT_FALSE(thread);
     EXPECT_THAT(logger->Take(), testing::ElementsAre(testing::Field(
                                     &RecordingLogger::Message::text,
