@@ -229,7 +229,7 @@ inline void TownIndex::WriteLabels() {
     }
   }
   BuildFlatRelationship(Pairs(records), Path() + u"/", u"LabelsToRecords");
-  BuildAddressLabels(texts, Path() + u"/", u"Labels");
+  BuildAddressLabels(texts, Path() + u"/");
   WriteBytes(folder_ / u"0.shs", shapes.CompressedBytes());
 
   std::string bytes =

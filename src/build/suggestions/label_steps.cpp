@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <unordered_set>
 
-#include "build/suggestions/build_log.h"
 #include "build/suggestions/gazetteer_labels.h"
 #include "build/suggestions/suggestion_steps.h"
 #include "index/structures/dictionary/gg_hashed_dictionary.h"
@@ -216,7 +215,7 @@ void SuggestionSteps::FindStreets() {
 void SuggestionSteps::StoreDisplayLabels() {
   CFileStringStorage& texts = (shown_texts_ ? shown_texts_ : texts_)->GetTexts();
   Log(u"Display labels = %u", texts.GetCount());
-  BuildAddressLabels(texts, folder_, u"Labels");
+  BuildAddressLabels(texts, folder_);
   for (uint64_t i = 0; i < texts.GetCount(); ++i) first_units_.push_back(texts.Get(i)[0]);
   texts_.reset();  // gives memory and disk back
   shown_texts_.reset();

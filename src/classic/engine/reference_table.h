@@ -59,7 +59,6 @@ class ReferenceTable {
   const MapUnit& unit() const { return unit_; }
   // How long a unit along x is beside one along y.
   double XScale(double y) const;
-  size_t part_count() const { return has_part_.size(); }
   bool HasField(size_t part) const { return part < has_part_.size() && has_part_[part]; }
   bool HasRanges() const { return has_ranges_; }
   bool HasSideZones() const { return has_side_zones_; }

@@ -56,9 +56,7 @@ class AddressInputs {
   }
   int32_t Find(std::u16string_view name) const;  // letter case aside; -1: none
 
-  std::vector<AddressInput>& fields() { return fields_; }
   const std::vector<AddressInput>& fields() const { return fields_; }
-  AddressInput& default_input() { return default_input_; }
   const AddressInput& default_input() const { return default_input_; }
   const String& default_grammar_ref() const { return default_grammar_ref_; }
 

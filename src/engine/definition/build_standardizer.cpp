@@ -15,7 +15,6 @@ class BuildStandardizer::StanValue final : public Value {
     if (result_) result_->GetProperty(name().c_str(), value_.Out());
     return S_OK;
   }
-  std::unique_ptr<Value> Clone() const override { return nullptr; }  // it belongs to its row
 
  private:
   const ComPtr<IPropertySet>& result_;

@@ -226,7 +226,6 @@ bool HaveOneText(ISpatialReference* first, ISpatialReference* second) {
 class MultiQuery::ColumnValue final : public Value {
  public:
   Variant* value() { return &value_; }
-  std::unique_ptr<Value> Clone() const override { return nullptr; }  // it belongs to its row
 };
 
 void MultiQuery::Add(ComPtr<GDBQuery> query, std::vector<int32_t> columns) {

@@ -176,7 +176,6 @@ class MappingSchema::OneToMultipleRow::OneToMultipleRowValue final : public Valu
     const Value* value = current_ < values_.size() ? values_[current_] : nullptr;
     return value ? value->GetValueRef() : value_.Get();
   }
-  std::unique_ptr<Value> Clone() const override { return nullptr; }  // it belongs to its row
 
  private:
   const size_t& current_;

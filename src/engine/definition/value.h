@@ -51,7 +51,8 @@ class Value {
   }
   virtual HRESULT Refresh() { return S_OK; }
   virtual void ReadXml(IXMLDOMNode* element) { (void)element; }
-  virtual std::unique_ptr<Value> Clone() const = 0;  // not bound
+  // Not bound. Null for a value that belongs to its row.
+  virtual std::unique_ptr<Value> Clone() const { return nullptr; }
 
   const String& name() const { return name_; }
   void SetName(String name) { name_ = std::move(name); }

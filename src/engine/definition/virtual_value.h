@@ -116,7 +116,6 @@ class VirtualValue : public VirtualValueHostClient {
 class VirtualValueVARIANT final : public VirtualValue {
  public:
   explicit VirtualValueVARIANT(Variant value = {}) : value_(std::move(value)) {}
-  void SetValue(Variant value) { value_ = std::move(value); }
   void ReadXml(IXMLDOMNode* element) override;
   HRESULT GetValue(VARIANT* out) override { return VariantCopy(out, &value_.Get()); }
   HRESULT GetReadyText(const char16_t** out) override;

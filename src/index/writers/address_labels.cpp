@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <numeric>
 
-#include "index/structures/component.h"
 #include "index/writers/folder_component.h"
 #include "index/writers/suggestion_files.h"
 #include "module/values/texts.h"
@@ -155,7 +154,7 @@ void WriteLabels(LabelTable& table, uint64_t label_count, const WordTable& words
 
 }  // namespace
 
-void BuildAddressLabels(CFileStringStorage& labels, const String& folder, const String& name) {
+void BuildAddressLabels(CFileStringStorage& labels, const String& folder) {
   WordTable words;
   CTmpFileArray<uint32_t> labels_in_words;
   labels_in_words.Create(JoinPath(folder, u"words.tmp"));
@@ -172,7 +171,7 @@ void BuildAddressLabels(CFileStringStorage& labels, const String& folder, const 
       table.Add(numbers[word]);
     }
   }
-  const auto stream = CreateFolderComponent(folder, name + kLabelTextsExt);
+  const auto stream = CreateFolderComponent(folder, String(u"Labels") + kLabelTextsExt);
   WriteLabels(table, labels.GetCount(), words, order, *stream);
   stream->Close();
 }

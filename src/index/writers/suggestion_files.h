@@ -6,7 +6,7 @@
 //   …
 //   StoreSearchKeys(keys, folder);
 //   BuildKeyToAddresses(addresses, folder);
-//   BuildAddressLabels(labels, folder, u"Labels");
+//   BuildAddressLabels(labels, folder);
 //
 // After a failure, which throws, a part of the file may be there. None of them holds in memory what
 // grows with the addresses; only BuildAddressLabels keeps the distinct words of the labels.
@@ -44,8 +44,8 @@ void BuildFlatRelationship(CTmpFileArray<UIntPair>& pairs, const String& folder,
 
 // ---- Labels ------------------------------------------------------------------------------------
 
-// `name`.csa (label_text_store.h).
-void BuildAddressLabels(CFileStringStorage& labels, const String& folder, const String& name);
+// Labels.csa (label_text_store.h).
+void BuildAddressLabels(CFileStringStorage& labels, const String& folder);
 
 }  // namespace Vrel
 

@@ -3,7 +3,6 @@
 namespace Vrel {
 
 void CSearchExtent::SetGeometry(IEnvelope* box) {
-  box_ = ComPtr<IEnvelope>(box);
   valid_ = box && Succeeded(box->GetBounds(&x_min_, &y_min_, &x_max_, &y_max_));
   ComPtr<ISpatialReference> reference;
   int32_t kind = ISpatialReference::kUnknown;

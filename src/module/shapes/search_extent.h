@@ -17,7 +17,6 @@ class CSearchExtent {
  public:
   // Reads the bounds anew also when the box is the one already held. Null clears the extent.
   void SetGeometry(IEnvelope* box);
-  IEnvelope* Box() const { return box_.Get(); }
   // Whether there is a box whose bounds could be read. Ask before the two calls below.
   bool IsValid() const { return valid_; }
 
@@ -29,7 +28,6 @@ class CSearchExtent {
   bool Intersects(IGeometry* geometry) const;
 
  private:
-  ComPtr<IEnvelope> box_;
   bool valid_ = false;
   bool geographic_ = false;
   double x_min_ = 0, y_min_ = 0, x_max_ = 0, y_max_ = 0;

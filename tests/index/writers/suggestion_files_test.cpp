@@ -122,7 +122,7 @@ TEST_F(SuggestionWriters, NameTheirDictionaries) {
 
 TEST_F(SuggestionWriters, KeepLabelsWordByWord) {
   const StringArray labels = {u"12 Main St.", u"", u"Main", u" (a) ,b/c\\;", u"12 Main St."};
-  BuildAddressLabels(Texts(labels), folder_, u"Labels");
+  BuildAddressLabels(Texts(labels), folder_);
   // Of equally frequent words the later one comes first: blank, Main, St, 12, full stop.
   const std::string bytes = Bytes(u"Labels.csa");
   EXPECT_EQ(bytes.substr(0, 12), NumberBytes(0x00010000, uint64_t{28}));
@@ -135,7 +135,7 @@ TEST_F(SuggestionWriters, NumberRareWordsInTwoHalves) {
   constexpr uint32_t kCount = 40000;
   StringArray labels;
   for (uint32_t i = kCount; i > 0; --i) labels.push_back(Format("%05u", i));
-  BuildAddressLabels(Texts(labels), folder_, u"Labels");
+  BuildAddressLabels(Texts(labels), folder_);
   const std::string bytes = Bytes(u"Labels.csa");
   const auto codes = [&](uint32_t number) { return bytes.substr(44 + 4 * (kCount + number), 4); };
   EXPECT_EQ(codes(32767), NumberBytes(uint16_t{0x7FFF}, uint16_t{0}));
@@ -148,7 +148,7 @@ TEST_F(SuggestionWriters, KeepLabelsOfManyWords) {
   for (int i = 0; i < 66000; i += 2) labels.push_back(Format("%d St %d", i, i + 1));
   for (bool is_empty : {false, true}) {
     if (is_empty) labels.clear();
-    BuildAddressLabels(Texts(labels), folder_, u"Labels");
+    BuildAddressLabels(Texts(labels), folder_);
     LabelTextStore texts;
     texts.Load(CreateIndexComponentStream(folder_ + u"Labels.csa", 64, nullptr));
     ASSERT_EQ(texts.GetCount(), labels.size());

@@ -70,7 +70,7 @@ TEST(SearchExtent, MeetsOtherShapesByTheirBoxes) {
   extent.SetGeometry(box.Get());
   EXPECT_FALSE(extent.IsValid());
   extent.SetGeometry(nullptr);
-  EXPECT_FALSE(extent.IsValid() || extent.Box());
+  EXPECT_FALSE(extent.IsValid());
 }
 
 TEST(Wgs84, IsKnownByItsCodeAndRange) {

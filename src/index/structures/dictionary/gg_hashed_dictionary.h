@@ -29,15 +29,11 @@ namespace Vrel {
 
 // The 64-bit hash under which the index keeps texts that it only has to recognise. It is FNV-1 with
 // the numbers of its 32-bit form but 64-bit arithmetic. Stored indexes hold its values.
-template <class Unit, class Text>
-uint64_t HashUnits(Text text) {
+inline uint64_t HashText(std::u16string_view text) {
   uint64_t hash = 0x811C9DC5;
-  for (auto unit : text) hash = hash * 0x01000193 ^ static_cast<uint64_t>(static_cast<Unit>(unit));
+  for (const char16_t unit : text) hash = hash * 0x01000193 ^ unit;
   return hash;
 }
-inline uint64_t HashText(std::u16string_view text) { return HashUnits<char16_t>(text); }
-// For ASCII the same hash as of the UTF-16 text; bytes from 0x80 on count as negative numbers.
-inline uint64_t HashText(std::string_view bytes) { return HashUnits<int8_t>(bytes); }
 
 class CGGHashedDictionary final : public Component<CGGMemoryConsumerI> {
  public:

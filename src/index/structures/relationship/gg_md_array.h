@@ -44,7 +44,6 @@ class CGGMDArray {
 
   uint32_t GetDimensionCount() const { return dimension_count_; }
   uint32_t GetFirstCount() const { return first_count_; }  // of first components
-  uint64_t GetSize() const { return size_; }               // of the array
   // kNoId is a component like any other. A key that is missing gives kNoId, or leaves the id alone
   // when not even its first component exists. Throws CException for a damaged array.
   bool Lookup(const uint32_t* key, uint32_t* id) const;

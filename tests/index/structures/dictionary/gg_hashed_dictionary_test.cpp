@@ -14,9 +14,7 @@ using Hashes = std::vector<uint64_t>;
 TEST(HashText, GivesTheHashesThatIndexesHold) {
   EXPECT_EQ(HashText(u""), 0x811C9DC5);
   EXPECT_EQ(HashText(u"abc"), 0xFB2E14EE439C2F4B);
-  EXPECT_EQ(HashText("abc"), 0xFB2E14EE439C2F4B);
   EXPECT_EQ(HashText(u"\u00E9"), 0x00811D69050C5DF6);
-  EXPECT_EQ(HashText("\xE9"), 0xFF7EE296FAF3A2F6);
 }
 
 CHndl<IStreamAdapter> Compressed(Hashes hashes) {
