@@ -7,8 +7,6 @@
 #include <numeric>
 
 #include "interfaces/index/search/find_result.h"
-#include "module/diag/logger.h"
-#include "module/values/texts.h"
 
 namespace Vrel {
 

@@ -3,7 +3,6 @@
 #include "module/xml/xml.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
-#include "platform/core/create.h"
 #include "platform/core/values.h"
 
 namespace Vrel {

@@ -6,7 +6,6 @@
 #include "locators/file/match_context.h"
 #include "module/diag/locator_log.h"
 #include "module/shapes/wgs84.h"
-#include "module/values/field_names.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/requests.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "module/values/texts.h"
-#include "module/xml/xml.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
 #include "remote/divisions.h"

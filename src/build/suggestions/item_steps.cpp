@@ -1,17 +1,13 @@
 // What each search label leads to: display labels with their ranks, types, shapes and positions.
 
 #include <algorithm>
-#include <map>
 
-#include "build/suggestions/build_log.h"
 #include "build/suggestions/suggestion_steps.h"
 #include "index/search/component_files.h"
 #include "index/structures/relationship/gg_reverse_relationship.h"
-#include "index/writers/suggestion_files.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
-#include "platform/system/files.h"
 #include "storage/sort/external_sort.h"
 
 namespace Vrel {

@@ -4,7 +4,6 @@
 #include <limits>
 #include <utility>
 
-#include "index/structures/component.h"
 #include "module/diag/search_clock.h"
 #include "platform/com/com_object.h"
 

@@ -19,7 +19,6 @@
 #include "interfaces/engine/definition/character_equivalency_table.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
-#include "platform/system/errors.h"
 
 namespace Vrel {
 

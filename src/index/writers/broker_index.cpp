@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "index/structures/component.h"
 #include "index/writers/dictionary_file.h"
 #include "index/writers/folder_component.h"
 #include "index/writers/key_words.h"

@@ -1,6 +1,5 @@
 #include "index/writers/suggestion_files.h"
 
-#include "index/structures/component.h"
 #include "index/writers/dictionary_file.h"
 #include "index/writers/folder_component.h"
 #include "index/writers/relationship_file.h"

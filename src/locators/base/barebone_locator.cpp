@@ -8,7 +8,6 @@
 #include "module/values/variants.h"
 #include "module/workspaces/metadata.h"
 #include "platform/com/failure.h"
-#include "platform/core/create.h"
 #include "platform/core/installation.h"
 #include "platform/core/path.h"
 #include "platform/data/fields.h"

@@ -1,7 +1,6 @@
 #include "locators/base/dataset_metadata.h"
 
 #include "platform/com/com_object.h"
-#include "platform/core/create.h"
 #include "platform/core/values.h"
 #include "platform/data/metadata.h"
 

@@ -3,7 +3,6 @@
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "module/values/objects.h"
-#include "platform/core/create.h"
 #include "platform/core/values.h"
 
 namespace Vrel {

@@ -1,7 +1,6 @@
 #include "locators/batch/batch_presort_cache.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "interfaces/locators/address_inputs.h"
 #include "module/values/properties.h"

@@ -15,7 +15,6 @@
 #include "module/values/ties.h"
 #include "module/values/units.h"
 #include "module/values/variants.h"
-#include "platform/core/create.h"
 
 namespace Vrel {
 

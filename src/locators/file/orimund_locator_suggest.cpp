@@ -10,7 +10,6 @@
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/requests.h"
-#include "module/values/variants.h"
 #include "platform/data/arrays.h"
 #include "platform/data/property_set.h"
 

@@ -1,6 +1,5 @@
 #include "module/workspaces/locator_connection.h"
 
-#include <algorithm>
 #include <optional>
 
 #include "interfaces/workspaces/entries/locator_workspace.h"

@@ -17,7 +17,6 @@
 #include "platform/core/create.h"
 #include "platform/data/arrays.h"
 #include "platform/data/class_extensions.h"
-#include "platform/data/tables.h"
 #include "platform/geoprocessing/analyzer_message.h"
 
 namespace Vrel {

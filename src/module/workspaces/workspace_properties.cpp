@@ -3,7 +3,6 @@
 #include "module/values/class_texts.h"
 #include "module/values/paths.h"
 #include "module/values/properties.h"
-#include "module/values/variants.h"
 #include "module/xml/xml.h"
 #include "platform/com/com_object.h"
 #include "platform/core/create.h"

@@ -10,7 +10,6 @@
 #include <string>
 
 #include "platform/com/com_object.h"
-#include "platform/com/failure.h"
 #include "platform/xml/xml_tree.h"
 
 namespace Vrel {

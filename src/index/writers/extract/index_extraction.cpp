@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "index/search/component_files.h"
-#include "index/structures/component.h"
 #include "index/writers/build_steps.h"
 #include "index/writers/dictionary_file.h"
 #include "index/writers/extract/shape_extraction.h"

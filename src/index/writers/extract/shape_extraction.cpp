@@ -1,6 +1,5 @@
 #include "index/writers/extract/shape_extraction.h"
 
-#include "index/structures/component.h"
 #include "index/structures/shape/coordref_wrp.h"
 #include "index/structures/shape/primitive_shape_wrp.h"
 #include "index/writers/build_steps.h"
