@@ -165,7 +165,6 @@ void CShpPolyDecompDispatcher2::DecodeShape(SPolyShape& shape) {
   if (points == 0 || points > header_.max_points) throw CArchiveException();
 
   int32_t x = previous_.x, y = previous_.y;  // apart: as a pair they would go through memory
-  int32_t x_min = INT32_MAX, y_min = INT32_MAX, x_max = INT32_MIN, y_max = INT32_MIN;
   bool repeated = window.Read(1);
   shape.points.resize(points);
   for (SIntPoint& point : shape.points) {
@@ -175,19 +174,10 @@ void CShpPolyDecompDispatcher2::DecodeShape(SPolyShape& shape) {
       y = Go(y, y_way);
     }
     repeated = false;
-    point.x = x;
-    point.y = y;
-    x_min = std::min(x_min, x);
-    y_min = std::min(y_min, y);
-    x_max = std::max(x_max, x);
-    y_max = std::max(y_max, y);
+    point = {x, y};
   }
   window.Finish();
   previous_ = {x, y};
-  shape.x_min = x_min;
-  shape.y_min = y_min;
-  shape.x_max = Go(x_max, 1);
-  shape.y_max = Go(y_max, 1);
 }
 
 void CShpPolyDecompDispatcher2::DecodePoints(std::span<SIntPoint> points) {

@@ -44,12 +44,7 @@ struct SIntPoint {
 };
 
 struct SPolyShape {
-  bool is_null = false;  // no geometry; else there is at least one point
-  // Written by the decoder, for shapes that are not null; the maxima are 1 above the largest.
-  int32_t x_min = 0;
-  int32_t y_min = 0;
-  int32_t x_max = 0;
-  int32_t y_max = 0;
+  bool is_null = false;           // no geometry; else there is at least one point
   std::vector<uint32_t> parts;    // number of points of each part
   std::vector<SIntPoint> points;  // parts one after the other
 };

@@ -47,12 +47,6 @@ TEST(ShpPolyDispatchers, StoreAHeaderAndOnlyWhatItLeavesOpen) {
     EXPECT_EQ(in.GetHeader().max_points, 2);
     EXPECT_EQ(in.GetHeader().total_parts, 0);
     EXPECT_EQ(in.GetHeader().max_parts, 1);
-    SPolyShape shape;
-    in.DecodeShape(shape);
-    EXPECT_EQ(shape.x_min, 10);
-    EXPECT_EQ(shape.y_min, 18);
-    EXPECT_EQ(shape.x_max, 14);
-    EXPECT_EQ(shape.y_max, 21);
   });
 }
 

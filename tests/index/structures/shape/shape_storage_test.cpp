@@ -53,7 +53,6 @@ SShapeData Stored(const ShapeFixture& fixture, uint32_t id, const ShapeAxes& axe
   shape.is_null = source.is_null;
   if (source.is_null) return shape;
   shape.parts = source.parts;
-  shape.is_polygon = fixture.coordref.is_polygon;
   shape.has_z = fixture.coordref.has_z;
   shape.has_m = fixture.coordref.has_m;
   const auto round = [](const ShapeAxis& axis, double value) {
@@ -83,7 +82,6 @@ SShapeData Stored(const ShapeFixture& fixture, uint32_t id, const ShapeAxes& axe
 
 void ExpectEqual(const SShapeData& shape, const SShapeData& expected) {
   EXPECT_EQ(shape.is_null, expected.is_null);
-  EXPECT_EQ(shape.is_polygon, expected.is_polygon);
   EXPECT_EQ(shape.has_z, expected.has_z);
   EXPECT_EQ(shape.has_m, expected.has_m);
   EXPECT_EQ(shape.parts, expected.parts);

@@ -33,7 +33,6 @@ struct SShpSourceShape {
 
 // A stored shape: what the build took, and what its storage knows of all its shapes.
 struct SShapeData : SShpSourceShape {
-  bool is_polygon = false;
   bool has_z = false;
   bool has_m = false;
 };
