@@ -18,21 +18,13 @@ namespace Vrel {
 
 class CCharSet {
  public:
-  // An empty set with room for the codes from `base` to `base + range`. False, and the set as it
-  // was, for codes below 0 or above 65536. Throws std::bad_alloc.
-  bool Init(int32_t base, uint32_t range) {
-    if (base < 0 || range > kEnd || static_cast<uint32_t>(base) + range > kEnd) return false;
-    bits_.assign(range / 8 + 1, 0);
-    base_ = static_cast<uint32_t>(base);
-    return true;
-  }
-  // The characters of the text. False, and the set as it was, for an empty one.
-  bool InitFromChars(std::u16string_view text) {
-    if (text.empty()) return false;
-    auto [lowest, highest] = std::minmax_element(text.begin(), text.end());
-    Init(*lowest, *highest - *lowest);
+  // The characters of the text, which replace the old ones. An empty text changes nothing.
+  void InitFromChars(std::u16string_view text) {
+    if (text.empty()) return;
+    const auto [lowest, highest] = std::minmax_element(text.begin(), text.end());
+    base_ = *lowest;
+    bits_.assign((*highest - base_) / 8 + 1, 0);
     for (char16_t unit : text) bits_[(unit - base_) / 8] |= 1 << (unit - base_) % 8;
-    return true;
   }
   // An inverted set holds exactly the characters that it did not hold before.
   void SetInverted(bool inverted) { inverted_ = inverted; }
@@ -44,7 +36,6 @@ class CCharSet {
   }
 
  private:
-  static constexpr uint32_t kEnd = 0x10000;
   std::vector<uint8_t> bits_;
   uint32_t base_ = 0;
   bool inverted_ = false;

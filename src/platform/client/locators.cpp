@@ -134,12 +134,9 @@ const String& OwnerOf(const QO_Connection& connection, const String& owner) {
 
 // ---- Connection and names ----------------------------------------------------------------------
 
-int32_t QO_connection_get_info(QO_Connection* connection, QO_ConnectionInfo* out) {
-  *out = {};
-  return Run(connection, u"Looking at the connection", [&](sqlite3* db) {
-    Statement(db, "SELECT 1 FROM sqlite_master").Step();
-    out->user = connection->user;
-  });
+int32_t QO_connection_test(QO_Connection* connection) {
+  return Run(connection, u"Looking at the connection",
+             [](sqlite3* db) { Statement(db, "SELECT 1 FROM sqlite_master").Step(); });
 }
 
 String QO_table_make_qualified_nameW(std::u16string_view database, std::u16string_view owner,

@@ -28,14 +28,8 @@ struct QO_LocatorInfo {
 
 // ---- Connection and names ----------------------------------------------------------------------
 
-struct QO_ConnectionInfo {
-  String user;
-  String database;  // names are not qualified by it
-  String admin_user, admin_database;
-  int32_t kind = 0;
-};
-// Also tells whether the connection can be used.
-int32_t QO_connection_get_info(QO_Connection* connection, QO_ConnectionInfo* out);
+// 0 when the connection can be used.
+int32_t QO_connection_test(QO_Connection* connection);
 
 // "database.owner.table", without what is empty; a database without an owner is left out.
 String QO_table_make_qualified_nameW(std::u16string_view database, std::u16string_view owner,

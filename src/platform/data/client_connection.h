@@ -22,7 +22,6 @@ struct QO_ExtError {
 struct QO_Connection {
   Store* store = nullptr;  // null: not connected
   String user;
-  String database;
   QO_ExtError last_error;
 };
 

@@ -112,7 +112,6 @@ CWorkspace::CWorkspace(const GUID& factory, WorkspaceType type, String path, Str
   owner_.user = user;
   client_.store = store_.get();
   client_.user = std::move(user);
-  client_.database = path_;
 }
 
 CWorkspace::~CWorkspace() { Workspaces().living.Remove(this); }

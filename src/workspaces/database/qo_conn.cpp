@@ -13,9 +13,8 @@ void QoConn::SetConnection(IWorkspace* workspace) {
   if (!workspace) throw StatusError{E_INVALIDARG};
   workspace_ = QueryFor<IClientConnection>(workspace);
   if (!workspace_) throw StatusError{E_NOINTERFACE};
-  QO_ConnectionInfo info;
   Vrel::Check(workspace_->GetClientHandle(&handle_));
-  Check(QO_connection_get_info(handle_, &info));
+  Check(QO_connection_test(handle_));
 }
 
 void QoConn::Check(int32_t error) const {

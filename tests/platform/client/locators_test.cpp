@@ -122,10 +122,8 @@ TEST_F(QoLocators, AFailedWriteChangesNothing) {
   EXPECT_EQ(changed.names, found[0].names);
 
   QO_Connection closed;
-  QO_ConnectionInfo info;
-  EXPECT_EQ(kQoNotConnected, QO_connection_get_info(&closed, &info));
-  EXPECT_EQ(0, QO_connection_get_info(connection, &info));
-  EXPECT_EQ(u"ann", info.user);
+  EXPECT_EQ(kQoNotConnected, QO_connection_test(&closed));
+  EXPECT_EQ(0, QO_connection_test(connection));
 }
 
 TEST(QoNames, AreQualifiedFromTheLeft) {
