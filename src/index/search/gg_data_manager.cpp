@@ -189,8 +189,8 @@ void CGGDataManager::LoadFile(const String& name) {
 }
 
 CHndl<IStreamAdapter> CGGDataManager::Open(const File& file) {
-  // Requests read a few bytes at many places, a hundred for each suggestion: with 16 KB they take a
-  // tenth longer. Where much is read in order, the locator's storage reads ahead.
+  // Little, since each component keeps a buffer. Where much is read in order, the locator's storage
+  // reads ahead.
   constexpr uint32_t kWords = 1024;
   const CHndl<IStreamAdapter> stream = CreateIndexComponentStream(file.name, kWords, files_.Get());
   ComponentReader in(stream);
@@ -198,20 +198,15 @@ CHndl<IStreamAdapter> CGGDataManager::Open(const File& file) {
   return stream;
 }
 
-// The files of a label collection. The pairs may be missing.
-CGGDataManager::LabelStreams CGGDataManager::OpenLabels(const File& file) {
-  File texts = file, pairs = file;
-  ReplaceAll(&texts.name, kLabelsExt, kLabelTextsExt);
-  ReplaceAll(&pairs.name, kLabelsExt, kLabelPairsExt);
-  return {Open(file), Open(texts), files_->Exists(pairs.name.c_str()) ? Open(pairs) : nullptr};
-}
-
 template <class T>
 CHndl<T> CGGDataManager::Read(const File& file) {
   auto component = MakeEngineObject<T>();
   if constexpr (std::is_same_v<T, CGGAddressLabelsCollection>) {
-    const LabelStreams streams = OpenLabels(file);
-    component->Load(streams.labels, streams.texts, streams.pairs);
+    File texts = file, pairs = file;
+    ReplaceAll(&texts.name, kLabelsExt, kLabelTextsExt);
+    ReplaceAll(&pairs.name, kLabelsExt, kLabelPairsExt);
+    const bool has_pairs = files_->Exists(pairs.name.c_str());
+    component->Load(Open(file), Open(texts), has_pairs ? Open(pairs) : nullptr);
   } else {
     component->Load(Open(file));
   }
@@ -469,22 +464,15 @@ bool CGGDataManager::GetL2RelationshipByName(const char16_t* name, CHndl<CGGL2Re
 bool CGGDataManager::GetFlatRelationshipByName(const char16_t* name,
                                                CHndl<CFlatRelationship>* out) {
   HmAutoLock guard(lock_);
-  const uint32_t index = FindName(components_.flat_relationships, name);
-  if (index == components_.flat_relationships.size()) return false;
-  const auto& [relationship, file] = components_.flat_relationships[index];
-  *out = relationship->Create(Open(file));
-  return true;
+  return CopyComponent(components_.flat_relationships,
+                       FindName(components_.flat_relationships, name), out);
 }
 
 uint32_t CGGDataManager::GetLabelsCollectionCount() { return Count(components_.label_collections); }
 
 bool CGGDataManager::GetLabelsCollection(uint32_t index, CHndl<CGGAddressLabelsCollectionI>* out) {
   HmAutoLock guard(lock_);
-  if (index >= components_.label_collections.size()) return false;
-  const auto& [labels, file] = components_.label_collections[index];
-  const LabelStreams streams = OpenLabels(file);
-  *out = labels->Create(streams.labels, streams.texts, streams.pairs);
-  return true;
+  return CopyComponent(components_.label_collections, index, out);
 }
 
 // ---- Records and shapes ----

@@ -88,7 +88,7 @@ class CGGDataManager final : public EngineObject<> {
   // Compound keys.
   bool GetL2DictionaryByFields(const std::vector<uint32_t>& fields, CHndl<CGGL2Dictionary>* out);
 
-  // Components of a suggestions index: own copies.
+  // Components of a suggestions index.
   bool GetL2RelationshipByName(const char16_t* name, CHndl<CGGL2Relationship>* out);
   bool GetFlatRelationshipByName(const char16_t* name, CHndl<CFlatRelationship>* out);
   uint32_t GetLabelsCollectionCount();
@@ -138,9 +138,6 @@ class CGGDataManager final : public EngineObject<> {
   };
   template <class T>
   using List = std::vector<Loaded<T>>;
-  struct LabelStreams {
-    CHndl<IStreamAdapter> labels, texts, pairs;
-  };
   struct FieldNumbers {
     uint32_t field;
     Numbers numbers;
@@ -177,7 +174,6 @@ class CGGDataManager final : public EngineObject<> {
   CHndl<T> Read(const File& file);
   void Enroll(const File& file, const CHndl<CGGMemoryConsumerI>& component);
   CHndl<IStreamAdapter> Open(const File& file);
-  LabelStreams OpenLabels(const File& file);
 
   // The loaders of kKinds.
   template <class T, auto kList>

@@ -48,18 +48,7 @@ class CCompFileStream final : public CCompStream, public EngineObject<IStreamAda
   // Reading: the first byte of which no bit has been read. Writing: where the next whole byte goes.
   uint64_t Tell() override;
   uint64_t GetSize() override;  // of a file that is read, in bytes
-  // Suggestions read single numbers by the ten thousand.
-  void ReadBytes(uint32_t bytes, void* buffer) override {
-    if (bytes == 4) {
-      const uint32_t number = ReadUInt32();
-      std::memcpy(buffer, &number, 4);
-    } else if (bytes == 2) {
-      const uint16_t number = ReadUInt16();
-      std::memcpy(buffer, &number, 2);
-    } else {
-      ReadBits(buffer, uint64_t{bytes} * 8);
-    }
-  }
+  void ReadBytes(uint32_t bytes, void* buffer) override { ReadBits(buffer, uint64_t{bytes} * 8); }
   const uint8_t* GetMappedBase() override { return nullptr; }
   // Reading, from any thread: copies up to `count` words from a position, which is a multiple of 4.
   // Returns how many, at least one.

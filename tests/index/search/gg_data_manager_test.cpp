@@ -206,8 +206,8 @@ TEST_F(DataManager, ReadsSuggestionsWhenAskedAndOnlyOnce) {
                      {"WordToLabels.flrel", "damaged"}};
   ASSERT_TRUE(Open());
   EXPECT_EQ(index_->GetRelationshipCount(), 1);
-  CHndl<CFlatRelationship> first, second;
-  EXPECT_FALSE(index_->GetFlatRelationshipByName(u"AddressesToSpatial.flrel", &first));
+  CHndl<CFlatRelationship> lists;
+  EXPECT_FALSE(index_->GetFlatRelationshipByName(u"AddressesToSpatial.flrel", &lists));
 
   EXPECT_THROW(index_->LoadDeferredComponents(), CException);  // without the texts of the labels
   storage_->files["Labels.csa"] = texts;
@@ -215,16 +215,13 @@ TEST_F(DataManager, ReadsSuggestionsWhenAskedAndOnlyOnce) {
   storage_->files["WordToLabels.flrel"] = kLists;
   for (int i = 0; i < 2; ++i) index_->LoadDeferredComponents();
   EXPECT_EQ(index_->GetRelationshipCount(), 2);
-  EXPECT_TRUE(index_->GetFlatRelationshipByName(u"AddressesToSpatial.flrel", &first));
+  EXPECT_TRUE(index_->GetFlatRelationshipByName(u"AddressesToSpatial.flrel", &lists));
   EXPECT_EQ(index_->GetLabelsCollectionCount(), 1);
-  CHndl<CGGAddressLabelsCollectionI> own, other;
-  ASSERT_TRUE(index_->GetLabelsCollection(0, &own) && index_->GetLabelsCollection(0, &other));
-  EXPECT_FALSE(own == other);
-  ASSERT_TRUE(index_->GetFlatRelationshipByName(SuggestionFiles::kWordToLabels, &first));
-  ASSERT_TRUE(index_->GetFlatRelationshipByName(SuggestionFiles::kWordToLabels, &second));
-  EXPECT_FALSE(first == second);
+  CHndl<CGGAddressLabelsCollectionI> found;
+  EXPECT_TRUE(index_->GetLabelsCollection(0, &found));
+  ASSERT_TRUE(index_->GetFlatRelationshipByName(SuggestionFiles::kWordToLabels, &lists));
   Numbers ids;
-  first->GetIds(0, &ids);
+  lists->GetIds(0, &ids);
   EXPECT_THAT(ids, ElementsAre(7));
 }
 

@@ -65,7 +65,7 @@ void CGGAddressLabelsCollection::Load(const CHndl<IStreamAdapter>& labels,
     in.Read<uint32_t>();
     const uint32_t count = in.Read<uint32_t>();
     pair_entries_.Attach(pairs, count, in.Tell());
-    pairs_ = pairs;
+    pairs_ = MakeEngineObject<ComponentPages>(pairs);
   }
   ComponentReader in(labels);
   const uint32_t version = in.Read<uint32_t>();
@@ -98,32 +98,14 @@ void CGGAddressLabelsCollection::Load(const CHndl<IStreamAdapter>& labels,
     largest = std::max(largest, size);
   }
   places_ = StreamArray<uint32_t>(std::move(places));
-  labels_ = labels;
+  labels_ = MakeEngineObject<ComponentPages>(labels);
   fixed_memory_ = largest + places_.GetCount() * sizeof(uint32_t) + kFixedSize +
                   pair_entries_.GetCount() * sizeof(uint64_t);
   texts_.Load(texts);
 }
 
-CHndl<CGGAddressLabelsCollectionI> CGGAddressLabelsCollection::Create(
-    const CHndl<IStreamAdapter>& labels, const CHndl<IStreamAdapter>& texts,
-    const CHndl<IStreamAdapter>& pairs) {
-  auto own = MakeEngineObject<CGGAddressLabelsCollection>();
-  own->fixed_memory_ = fixed_memory_.load();
-  own->labels_ = labels;
-  own->has_second_form_ = has_second_form_;
-  own->fields_ = fields_;
-  own->places_ = places_;
-  own->texts_ = texts_;
-  own->texts_.SetStream(texts);
-  if (pairs) {
-    own->pairs_ = pairs;
-    own->pair_entries_ = pair_entries_;
-  }
-  own->SetName(GetName());
-  return own;
-}
-
-void CGGAddressLabelsCollection::ReadLabel(ComponentReader& in, std::vector<SLabelItem>* items) {
+void CGGAddressLabelsCollection::ReadLabel(uint32_t label, std::vector<SLabelItem>* items) const {
+  ComponentReader in(labels_->OpenAt(places_[label]));
   const uint16_t code = has_second_form_ && Has(kLabelCode) ? in.Read<uint16_t>() : uint16_t{0};
   const uint32_t count = in.Read<uint32_t>();
   in.CheckRoom(count, sizeof(uint32_t));
@@ -136,7 +118,7 @@ void CGGAddressLabelsCollection::ReadLabel(ComponentReader& in, std::vector<SLab
   items->resize(count);
 }
 
-void CGGAddressLabelsCollection::ReadItem(ComponentReader& in, SLabelItem* item) {
+void CGGAddressLabelsCollection::ReadItem(ComponentReader& in, SLabelItem* item) const {
   const auto read = [&]<class T>(Field field, T absent) {
     return Has(field) ? in.Read<T>() : absent;
   };
@@ -159,19 +141,17 @@ void CGGAddressLabelsCollection::ReadItem(ComponentReader& in, SLabelItem* item)
 
   item->pairs.clear();
   if (!Has(kPairs)) return;
-  const uint64_t count = in.Read<uint32_t>();
-  in.ReadList(has_second_form_ ? 2 * count : count, &numbers_);
-  for (size_t i = 0; i < numbers_.size(); ++i) {
-    const uint32_t first = has_second_form_ ? numbers_[i++] : tag;
-    item->pairs.emplace_back(first, numbers_[i]);
+  const uint32_t count = in.Read<uint32_t>();
+  in.CheckRoom(count, sizeof(uint32_t));
+  for (uint32_t i = 0; i < count; ++i) {
+    const uint32_t first = has_second_form_ ? in.Read<uint32_t>() : tag;
+    item->pairs.emplace_back(first, in.Read<uint32_t>());
   }
 }
 
 bool CGGAddressLabelsCollection::GetItems(uint32_t label, std::vector<SLabelItem>* items) {
   if (label >= GetLabelCount()) return false;
-  ComponentReader in(labels_);
-  in.Seek(places_[label]);
-  ReadLabel(in, items);
+  ReadLabel(label, items);
   std::sort(items->begin(), items->end(), [](const SLabelItem& a, const SLabelItem& b) {
     return std::tie(a.rank, a.text_index) < std::tie(b.rank, b.text_index);
   });
@@ -182,10 +162,9 @@ bool CGGAddressLabelsCollection::GetLabelSummary(uint32_t label, uint32_t* best_
                                                  std::vector<uint16_t>* types) {
   *best_rank = 0xFFFFFFFF;
   if (label >= GetLabelCount()) return false;
-  ComponentReader in(labels_);
-  in.Seek(places_[label]);
-  ReadLabel(in, &items_);
-  for (const SLabelItem& item : items_) {
+  std::vector<SLabelItem> items;
+  ReadLabel(label, &items);
+  for (const SLabelItem& item : items) {
     *best_rank = std::min(*best_rank, item.rank);
     types->push_back(item.type_code);
   }
@@ -202,8 +181,7 @@ bool CGGAddressLabelsCollection::GetPairs(uint32_t key, std::vector<uint64_t>* p
   if (entry & kOnlyPair) {
     pairs->push_back(entry & ~kOnlyPair);
   } else {
-    ComponentReader in(pairs_);
-    in.Seek(static_cast<uint32_t>(entry));
+    ComponentReader in(pairs_->OpenAt(static_cast<uint32_t>(entry)));
     in.ReadList(entry >> 32, pairs);
   }
   return true;

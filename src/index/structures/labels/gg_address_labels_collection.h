@@ -1,9 +1,8 @@
 // The display labels of a suggestions index. Only where they begin is in memory; items and texts
 // are read when they are asked for.
 //
-//   const auto own = loaded->Create(new_labels, new_texts, new_pairs);   // one for each caller
 //   std::vector<SLabelItem> items;
-//   if (!own->GetItems(label, &items)) …                                 // no such label
+//   if (!labels->GetItems(label, &items)) …              // no such label
 //
 // Components, mapped or not. Texts (.csa): label_text_store.h. Pairs (.pairel), optional:
 //
@@ -39,6 +38,7 @@
 #include "index/structures/component.h"
 #include "index/structures/labels/label_text_store.h"
 #include "interfaces/index/structures/labels/gg_address_labels_collection.h"
+#include "storage/index-files/component_pages.h"
 #include "storage/streams/stream_array.h"
 
 namespace Vrel {
@@ -48,11 +48,6 @@ class CGGAddressLabelsCollection final : public Component<CGGAddressLabelsCollec
   // From the start of the components; `pairs` may be empty.
   void Load(const CHndl<IStreamAdapter>& labels, const CHndl<IStreamAdapter>& texts,
             const CHndl<IStreamAdapter>& pairs);
-  // One that shares what is in memory and reads through streams newly opened on the same
-  // components.
-  CHndl<CGGAddressLabelsCollectionI> Create(const CHndl<IStreamAdapter>& labels,
-                                            const CHndl<IStreamAdapter>& texts,
-                                            const CHndl<IStreamAdapter>& pairs);
 
   bool GetItems(uint32_t label, std::vector<SLabelItem>* items) override;
   bool GetLabelSummary(uint32_t label, uint32_t* best_rank, std::vector<uint16_t>* types) override;
@@ -79,21 +74,17 @@ class CGGAddressLabelsCollection final : public Component<CGGAddressLabelsCollec
   };
   bool Has(Field field) const { return (fields_ & field) != 0; }
 
-  // Both as stored, from the reader's position on.
-  void ReadLabel(ComponentReader& in, std::vector<SLabelItem>* items);
-  void ReadItem(ComponentReader& in, SLabelItem* item);
+  // Both as stored.
+  void ReadLabel(uint32_t label, std::vector<SLabelItem>* items) const;
+  void ReadItem(ComponentReader& in, SLabelItem* item) const;
 
-  CHndl<IStreamAdapter> labels_;
+  CHndl<ComponentPages> labels_;
   bool has_second_form_ = false;
   uint32_t fields_ = 0;           // a sum of Fields
   StreamArray<uint32_t> places_;  // byte offset of each label
   LabelTextStore texts_;
-  CHndl<IStreamAdapter> pairs_;
+  CHndl<ComponentPages> pairs_;
   StreamArray<uint64_t> pair_entries_;  // a + b * 2^32
-
-  // Of the last label: these keep their memory.
-  std::vector<SLabelItem> items_;
-  std::vector<uint32_t> numbers_;
 };
 
 }  // namespace Vrel

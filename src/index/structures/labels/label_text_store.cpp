@@ -19,25 +19,24 @@ void LabelTextStore::Load(const CHndl<IStreamAdapter>& stream) {
   in.Seek(characters);
   const uint64_t character_count = in.Read<uint64_t>();
   characters_.Attach(stream, character_count, in.Tell());
-  stream_ = stream;
+  labels_ = MakeEngineObject<ComponentPages>(stream);
 }
 
-bool LabelTextStore::GetText(uint32_t index, String* out) {
+bool LabelTextStore::GetText(uint32_t index, String* out) const {
   constexpr uint16_t kFirstOfTwo = 0x8000;
   if (index >= count_) return false;
   out->clear();
-  ComponentReader in(stream_);
-  in.Seek(table_ + uint64_t{index} * 4);
+  ComponentReader in(labels_->OpenAt(table_ + uint64_t{index} * 4));
   const auto begin = in.Read<uint32_t>(), end = in.Read<uint32_t>();
   if (begin > end) throw CArchiveException();
   in.Seek(table_ + uint64_t{begin} * 4);
-  in.ReadList((uint64_t{end} - begin) * 2, &codes_);
-  for (size_t i = 0; i < codes_.size() && codes_[i] != 0; ++i) {
-    uint32_t word = codes_[i];
+  const auto codes = in.ReadList<uint16_t>((uint64_t{end} - begin) * 2);
+  for (size_t i = 0; i < codes.size() && codes[i] != 0; ++i) {
+    uint32_t word = codes[i];
     if (word >= kFirstOfTwo) {
-      if (++i == codes_.size() || codes_[i] == 0) break;
-      if (codes_[i] >= kFirstOfTwo) throw CArchiveException();
-      word = word - kFirstOfTwo + codes_[i] * uint32_t{kFirstOfTwo};
+      if (++i == codes.size() || codes[i] == 0) break;
+      if (codes[i] >= kFirstOfTwo) throw CArchiveException();
+      word = word - kFirstOfTwo + codes[i] * uint32_t{kFirstOfTwo};
     }
     AppendWord(word, out);
   }

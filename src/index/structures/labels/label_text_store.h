@@ -4,8 +4,7 @@
 //   texts.Load(stream);
 //   if (!texts.GetText(label, &text)) …                       // no such label
 //
-// What is damaged throws CException. Copies share the words; each needs a stream of its own, and
-// one thread at a time.
+// What is damaged throws CException. Any number of threads may read.
 //
 // Components (.csa), mapped or not:
 //
@@ -22,9 +21,9 @@
 #define INDEX_STRUCTURES_LABELS_LABEL_TEXT_STORE_H_
 
 #include <cstdint>
-#include <vector>
 
 #include "platform/core/text.h"
+#include "storage/index-files/component_pages.h"
 #include "storage/streams/stream_array.h"
 
 namespace Vrel {
@@ -32,20 +31,18 @@ namespace Vrel {
 class LabelTextStore {
  public:
   void Load(const CHndl<IStreamAdapter>& stream);
-  void SetStream(const CHndl<IStreamAdapter>& stream) { stream_ = stream; }  // for a copy
 
   uint32_t GetCount() const { return count_; }
-  bool GetText(uint32_t index, String* out);
+  bool GetText(uint32_t index, String* out) const;
 
  private:
   void AppendWord(uint32_t word, String* out) const;
 
-  CHndl<IStreamAdapter> stream_;
+  CHndl<ComponentPages> labels_;
   uint32_t count_ = 0;
   uint64_t table_ = 0;  // byte offset
   StreamArray<uint32_t> words_;
   StreamArray<uint16_t> characters_;
-  std::vector<uint16_t> codes_;  // of the last text: keeps its memory
 };
 
 }  // namespace Vrel

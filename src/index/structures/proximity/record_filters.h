@@ -32,7 +32,7 @@ class CategoryFilter {
 };
 
 // Words that belong to one of the accepted ids: those of the countries that a request wants. For
-// one thread at a time, as its relationship is.
+// one thread at a time.
 struct RecordIdFilter {
   bool enabled = false;              // the index has what follows
   CHndl<CGGDictionaryI> dictionary;  // from a text to its id, for whoever fills `accepted`

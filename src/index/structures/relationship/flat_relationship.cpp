@@ -8,27 +8,17 @@ void CFlatRelationship::Load(const CHndl<IStreamAdapter>& stream) {
   const uint32_t count = in.Read<uint32_t>();
   entries_.Attach(stream, count, in.Tell());
   fixed_memory_ = uint64_t{count} * sizeof(uint32_t);
-  stream_ = stream;
+  lists_ = MakeEngineObject<ComponentPages>(stream);
 }
 
-CHndl<CFlatRelationship> CFlatRelationship::Create(const CHndl<IStreamAdapter>& stream) {
-  auto own = MakeEngineObject<CFlatRelationship>();
-  own->fixed_memory_ = fixed_memory_.load();
-  own->stream_ = stream;
-  own->entries_ = entries_;
-  own->SetName(GetName());
-  return own;
-}
-
-void CFlatRelationship::GetIds(uint32_t key, std::vector<uint32_t>* ids) {
+void CFlatRelationship::GetIds(uint32_t key, std::vector<uint32_t>* ids) const {
   ids->clear();
   if (key >= entries_.GetCount()) return;
   const uint32_t entry = entries_[key];
   if (entry >= kOnlyId) {
     ids->push_back(entry - kOnlyId);
   } else {
-    ComponentReader in(stream_);
-    in.Seek(entry);
+    ComponentReader in(lists_->OpenAt(entry));
     in.ReadList(in.Read<uint32_t>(), ids);
   }
 }

@@ -1,9 +1,8 @@
 // From keys to ids in a suggestions index. Only the table of the keys is in memory; their lists are
 // read when they are asked for. A key beyond the last one has none.
 //
-//   const CHndl<CFlatRelationship> own = loaded->Create(new_stream);    // one for each caller
 //   std::vector<uint32_t> ids;
-//   own->GetIds(key, &ids);
+//   relationship->GetIds(key, &ids);
 //
 // Components (.flrel), mapped or not:
 //
@@ -18,6 +17,7 @@
 #include <vector>
 
 #include "index/structures/component.h"
+#include "storage/index-files/component_pages.h"
 #include "storage/streams/stream_array.h"
 
 namespace Vrel {
@@ -26,17 +26,13 @@ class CFlatRelationship final : public Component<CGGMemoryConsumerI> {
  public:
   // From the start of the component.
   void Load(const CHndl<IStreamAdapter>& stream);
-  // One that shares the table and reads its lists through `stream`, newly opened on the same
-  // component. It is for one thread at a time.
-  CHndl<CFlatRelationship> Create(const CHndl<IStreamAdapter>& stream);
-
-  void GetIds(uint32_t key, std::vector<uint32_t>* ids);  // replaces the content
+  void GetIds(uint32_t key, std::vector<uint32_t>* ids) const;  // replaces the content
 
  private:
   static constexpr uint32_t kOnlyId = 0x80000000;
 
-  CHndl<IStreamAdapter> stream_;
   StreamArray<uint32_t> entries_;
+  CHndl<ComponentPages> lists_;
 };
 
 }  // namespace Vrel

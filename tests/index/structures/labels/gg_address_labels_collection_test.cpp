@@ -58,21 +58,17 @@ std::string Padded(std::string bytes) {
 
 TEST(LabelTextStore, JoinsWords) {
   for (bool is_mapped : {false, true}) {
-    LabelTextStore first;
-    first.Load(Open(SmallTexts(), is_mapped));
-    LabelTextStore second = first;
-    second.SetStream(Open(SmallTexts(), is_mapped));
-    for (LabelTextStore* texts : {&first, &second}) {
-      ASSERT_EQ(texts->GetCount(), 3);
-      String text = u"before";
-      EXPECT_FALSE(texts->GetText(3, &text));
-      ASSERT_TRUE(texts->GetText(0, &text));
-      EXPECT_EQ(text, u"Main Street");
-      ASSERT_TRUE(texts->GetText(1, &text));
-      EXPECT_EQ(text, u"Main StraßeMain ");
-      ASSERT_TRUE(texts->GetText(2, &text));
-      EXPECT_EQ(text, u"");
-    }
+    LabelTextStore texts;
+    texts.Load(Open(SmallTexts(), is_mapped));
+    ASSERT_EQ(texts.GetCount(), 3);
+    String text = u"before";
+    EXPECT_FALSE(texts.GetText(3, &text));
+    ASSERT_TRUE(texts.GetText(0, &text));
+    EXPECT_EQ(text, u"Main Street");
+    ASSERT_TRUE(texts.GetText(1, &text));
+    EXPECT_EQ(text, u"Main StraßeMain ");
+    ASSERT_TRUE(texts.GetText(2, &text));
+    EXPECT_EQ(text, u"");
   }
 }
 
@@ -123,55 +119,48 @@ constexpr uint64_t MakePair(uint64_t first, uint64_t second) { return first | se
 TEST(AddressLabelsCollection, ReadsLabelsInBothForms) {
   for (bool is_mapped : {false, true}) {
     const auto open = [&](const std::string& bytes) { return Open(bytes, is_mapped); };
-    const std::string labels = Labels(0x00010002);
-    auto loaded = MakeEngineObject<CGGAddressLabelsCollection>();
-    loaded->Load(open(labels), open(SmallTexts()), open(Pairs()));
-    loaded->SetName(u"Labels.lfo");
-    EXPECT_EQ(loaded->GetMemoryUsed(), 2 * 72 + 3 * 8 + 2 * 4 + 24 + 2 * 8);
-    const auto first = loaded->Create(open(labels), open(SmallTexts()), open(Pairs()));
-    const auto second = loaded->Create(open(labels), open(SmallTexts()), nullptr);
-    loaded.Reset();
-    EXPECT_EQ(String(first->GetName()), u"Labels.lfo");
-    EXPECT_EQ(first->GetLabelCount(), 2);
-    EXPECT_TRUE(first->SupportsHouseNumbers());
-    EXPECT_TRUE(first->SupportsPostalCodes());
-    EXPECT_TRUE(first->SupportsGeohashKeys());
+    const auto labels = MakeEngineObject<CGGAddressLabelsCollection>();
+    labels->Load(open(Labels(0x00010002)), open(SmallTexts()), open(Pairs()));
+    EXPECT_EQ(labels->GetMemoryUsed(), 2 * 72 + 3 * 8 + 2 * 4 + 24 + 2 * 8);
+    EXPECT_EQ(labels->GetLabelCount(), 2);
+    EXPECT_TRUE(labels->SupportsHouseNumbers());
+    EXPECT_TRUE(labels->SupportsPostalCodes());
+    EXPECT_TRUE(labels->SupportsGeohashKeys());
 
     std::vector<SLabelItem> items(3);
-    ASSERT_TRUE(first->GetItems(0, &items));
+    ASSERT_TRUE(labels->GetItems(0, &items));
     EXPECT_THAT(items, ElementsAre(FieldsAre(30, 77, ElementsAre(Pair(12, 13), Pair(14, 15)),
                                              IsEmpty(), 0x2345, 0, 77, 77, 77),
                                    FieldsAre(40, 77, ElementsAre(Pair(10, 11)), ElementsAre(8, 9),
                                              5, 1, 0xFFFF, 0xFFFF, 0xFFFF)));
-    ASSERT_TRUE(second->GetItems(1, &items));
+    ASSERT_TRUE(labels->GetItems(1, &items));
     EXPECT_THAT(items, IsEmpty());
-    EXPECT_FALSE(second->GetItems(2, &items));
+    EXPECT_FALSE(labels->GetItems(2, &items));
 
     uint32_t rank = 0;
     std::vector<uint16_t> types = {5, 4};
-    ASSERT_TRUE(second->GetLabelSummary(0, &rank, &types));
+    ASSERT_TRUE(labels->GetLabelSummary(0, &rank, &types));
     EXPECT_EQ(rank, 30);
     EXPECT_THAT(types, ElementsAre(4, 5, 0x2345));
-    ASSERT_TRUE(first->GetLabelSummary(1, &rank, &types));
+    ASSERT_TRUE(labels->GetLabelSummary(1, &rank, &types));
     EXPECT_EQ(rank, 0xFFFFFFFF);
     rank = 0;
-    EXPECT_FALSE(first->GetLabelSummary(2, &rank, &types));
+    EXPECT_FALSE(labels->GetLabelSummary(2, &rank, &types));
     EXPECT_EQ(rank, 0xFFFFFFFF);
 
     std::vector<uint64_t> pairs = {1};
-    ASSERT_TRUE(first->GetPairs(0, &pairs));
+    ASSERT_TRUE(labels->GetPairs(0, &pairs));
     EXPECT_THAT(pairs, ElementsAre(MakePair(5, 9)));
-    ASSERT_TRUE(first->GetPairs(1, &pairs));
+    ASSERT_TRUE(labels->GetPairs(1, &pairs));
     EXPECT_THAT(pairs, ElementsAre(MakePair(1, 2), MakePair(3, 4)));
-    EXPECT_FALSE(first->GetPairs(2, &pairs));
+    EXPECT_FALSE(labels->GetPairs(2, &pairs));
     EXPECT_THAT(pairs, IsEmpty());
-    EXPECT_FALSE(second->GetPairs(0, &pairs));
 
     String text;
-    EXPECT_EQ(first->GetTextCount(), 3);
-    ASSERT_TRUE(second->GetLabelText(0, &text));
+    EXPECT_EQ(labels->GetTextCount(), 3);
+    ASSERT_TRUE(labels->GetLabelText(0, &text));
     EXPECT_EQ(text, u"Main Street");
-    EXPECT_FALSE(first->GetLabelText(3, &text));
+    EXPECT_FALSE(labels->GetLabelText(3, &text));
   }
 }
 

@@ -19,24 +19,17 @@ constexpr uint32_t kMark = 0x80000000;
 TEST(FlatRelationship, ReadsListsInBothForms) {
   const std::string bytes = NumberBytes(0x00010000, 3, kMark | 7, 20, 28, 1, 5, 2, 9, 4);
   for (bool is_mapped : {false, true}) {
-    const auto open = [&] {
-      return is_mapped ? MappedComponent(bytes) : CompressedComponent(bytes);
-    };
-    auto loaded = MakeEngineObject<CFlatRelationship>();
-    loaded->Load(open());
-    loaded->SetName(u"WordToLabels.flrel");
-    const auto first = loaded->Create(open()), second = loaded->Create(open());
-    loaded.Reset();
-    EXPECT_EQ(String(first->GetName()), u"WordToLabels.flrel");
-    EXPECT_EQ(first->GetMemoryUsed(), 12);
+    const auto lists = MakeEngineObject<CFlatRelationship>();
+    lists->Load(is_mapped ? MappedComponent(bytes) : CompressedComponent(bytes));
+    EXPECT_EQ(lists->GetMemoryUsed(), 12);
     Ids ids = {1};
-    first->GetIds(2, &ids);
+    lists->GetIds(2, &ids);
     EXPECT_THAT(ids, ElementsAre(9, 4));
-    second->GetIds(1, &ids);
+    lists->GetIds(1, &ids);
     EXPECT_THAT(ids, ElementsAre(5));
-    first->GetIds(0, &ids);
+    lists->GetIds(0, &ids);
     EXPECT_THAT(ids, ElementsAre(7));
-    first->GetIds(3, &ids);
+    lists->GetIds(3, &ids);
     EXPECT_THAT(ids, IsEmpty());
   }
 }

@@ -1,7 +1,6 @@
 // The display labels of a suggestions index. A label is a list of items; each points to a text and
 // carries what the suggestion search ranks and filters by.
-//
-// One thread at a time: the data manager hands out an own one for each caller.
+// Any number of threads may read.
 #ifndef INTERFACES_INDEX_STRUCTURES_LABELS_GG_ADDRESS_LABELS_COLLECTION_H_
 #define INTERFACES_INDEX_STRUCTURES_LABELS_GG_ADDRESS_LABELS_COLLECTION_H_
 
