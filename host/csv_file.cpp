@@ -76,13 +76,13 @@ void CheckIsFile(const std::string& path) {
   if (std::filesystem::exists(path, error) && !std::filesystem::is_regular_file(path, error)) {
     throw Trouble(path + " is no file");
   }
-  Must(MayFollowLinks(path) ? S_OK : E_ACCESSDENIED, "The file " + path + " cannot be used");
+  Must(MayRead(path) ? S_OK : E_ACCESSDENIED, "The file " + path + " cannot be used");
 }
 
 CsvFile::CsvFile(const std::string& path) : path_(path) {
   CheckIsFile(path);
   if (const OwnedFile file = OpenToRead(path); file >= 0) {
-    AsPrivateAs::Add(path, FileRights(file));
+    AsPrivateAs::Add(path);
     file_.open("/proc/self/fd/" + std::to_string(file), std::ios::binary);
   }
   if (!file_ || file_.peek() == std::ifstream::traits_type::eof()) {

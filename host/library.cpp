@@ -1,7 +1,6 @@
 #include "library.h"
 
 #include <dlfcn.h>
-#include <fcntl.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -165,7 +164,7 @@ Command CommandToMake(const std::string& file, const Command& begin, const Comma
   }
   const Command before = home ? Command("~/") : Command();  // which means nothing in quotes
   const Command path = before + Quoted(folder + '/' + file);
-  const bool is_open = AsPrivateAs::RightsOfNew(place / folder) & S_IROTH;
+  const bool is_open = AsPrivateAs::AreOpen();
   return "mkdir -m 700 " + before + Quoted(folder) + " && " + begin + path + end +
          (is_open ? Command() : " && chmod 600 " + path);
 }
@@ -190,7 +189,7 @@ void* LoadLibrary() {
 
 std::string TellFollowed(const std::string& path) {
   std::string meant = path;
-  MayFollowLinks(path, &meant);
+  MayRead(path, &meant);
   if (meant == path || !std::filesystem::exists(meant)) return path;  // or it is a pipe
   Print(path + " is " + meant);
   return meant;
@@ -217,7 +216,8 @@ TablePath::TablePath(const std::string& path, bool writes) {
                   "town.gpkg/streets. \"load\" makes one of a CSV file");
   }
   const bool leads_nowhere = std::filesystem::is_symlink(file) && !std::filesystem::exists(file);
-  const bool is_followed = leads_nowhere || MayFollowLinks(std::string(file), &file, writes);
+  const bool is_followed = leads_nowhere || (writes ? MayWriteThrough(std::string(file), &file)
+                                                    : MayRead(std::string(file), &file));
   if (writes) Must(is_followed ? S_OK : E_ACCESSDENIED, "The table " + path + " cannot be made");
 }
 
@@ -356,13 +356,6 @@ void NewTable::Create(IFields* fields) {
     if (!is_there) Must(hr, "The file " + path_.file + " cannot be made");
     SetErrorInfo(nullptr);
   }
-  // One that others may be using is not opened to be read: closing it would end SQLite's locks.
-  const int access = is_file_new_ ? O_RDONLY | O_NONBLOCK : O_PATH;
-  held_ = open(path_.file.c_str(), access | O_NOFOLLOW | O_CLOEXEC);
-  if (is_file_new_) {
-    fchmod(held_, 0600);
-    made_ = OnBehalfOf::AddMade(path_.file);
-  }
   const ComPtr<IWorkspace> file = OpenFile(path_.file);
   const std::string sentence = "The table \"" + path_.table + "\" cannot be made in " + path_.file;
   session_ = file.As<IEditSession>();
@@ -372,16 +365,11 @@ void NewTable::Create(IFields* fields) {
        sentence);
 }
 
-bool NewTable::HasItsName() const {
-  return FileRights(path_.file).IsOfOneFile(FileRights(int{held_}));
-}
-
 void NewTable::Keep(ITrackCancel* tracker) {
   const WaitNotice notice(path_.file);
   const CancelScope scope(tracker, CancelScope::kEndsCommits);
   const std::string sentence =
       "The table \"" + path_.table + "\" cannot be written into " + path_.file;
-  if (!HasItsName()) throw Trouble(sentence + ": another file has its name by now");
   const bool may_replace = AsPrivateAs::MayReplace(path_.file, FileRights(path_.file));
   Must(may_replace ? S_OK : E_ACCESSDENIED, sentence);
   HRESULT hr = E_ABORT;
@@ -389,27 +377,19 @@ void NewTable::Keep(ITrackCancel* tracker) {
   if (Failed(hr) && CancelScope::IsCancelled()) throw Trouble("Cancelled: no table was made");
   Must(hr, sentence);
   session_.Reset();
-  // Only now all is known of which the rows were made.
-  const String usual = ScratchHold::NewPath(ToWide(FolderOf(path_.file)));
-  if (CFile file; is_file_new_ && file.Open(usual, FileMode::kCreate)) {
-    DeleteFile(usual);
-    fchmod(held_, FileRights(file.Descriptor()).status.st_mode & 0777);
-  }
   TellClosed(path_.file);
 }
 
 NewTable::~NewTable() {
-  OnBehalfOf::RemoveMade(made_);
   if (!session_) return;
   session_->StopEditing(VARIANT_FALSE);
   if (!is_file_new_ || Failed(session_->StartEditing(VARIANT_FALSE))) return;
   // Now nobody else can write into it. By its list, nobody has.
   ComPtr<ITable> tables;
   int32_t count = 0;
-  std::error_code ignored;
   if (Succeeded(session_.As<ITableStore>()->OpenTable(u"gpkg_contents", tables.Out())) &&
-      Succeeded(tables->CountRows(nullptr, &count)) && count == 0 && HasItsName()) {
-    std::filesystem::remove(path_.file, ignored);
+      Succeeded(tables->CountRows(nullptr, &count)) && count == 0) {
+    DeleteFile(ToWide(path_.file));
   }
   session_->StopEditing(VARIANT_FALSE);
 }

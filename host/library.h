@@ -146,7 +146,7 @@ int64_t CountRows(ITable* table, const String& where = {});  // an SQL condition
 
 // A new table in a file, which is made when it is missing. Others see it when it is kept, with all its rows:
 // of a work that fails or is killed none stays. One that fails also deletes the file that was made for it. Until then
-// nobody else can write into the file, nor read one that was made for it.
+// nobody else can write into the file.
 class NewTable {
  public:
   explicit NewTable(const std::string& path);  // one that exists is refused; nothing is made yet
@@ -158,14 +158,9 @@ class NewTable {
   ITable* Get() const { return table_.Get(); }
 
  private:
-  // Others may have given its name to something else.
-  bool HasItsName() const;
-
   const std::string written_;  // as the user names it
   const TablePath path_;
   bool is_file_new_ = false;
-  OwnedFile held_;
-  std::string made_;              // as OnBehalfOf knows it
   ComPtr<IEditSession> session_;  // while the table is neither kept nor gone
   ComPtr<ITable> table_;
 };

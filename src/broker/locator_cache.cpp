@@ -101,7 +101,7 @@ CRefHandle<CLocatorCache> CLocatorCache::Open(IPropertySet* settings,
   if (is_used != 1) return {};
   String path = (name ? *name : RequiredText(settings, u"ServedLocatorName")) + u".cache", folder;
   // Whoever else may write the broker does not say which cache of the user's is read and replaced.
-  if (OnBehalfOf::Current() ||
+  if (!OnBehalfOf::Current().empty() ||
       Failed(GetPropertyAsString(settings, u"RemoteLocatorCacheLocation", &folder))) {
     if (!workspace) return {};
     BString of_workspace;

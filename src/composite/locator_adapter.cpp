@@ -56,7 +56,7 @@ HRESULT LocatorAdapter::GetSharedAdapter(ILocatorWorkspace* workspace, const Str
     const HmAutoLock guard(registry->lock);  // two brokers that ask at once get the same one
     for (const Registry::Entry& known : registry->adapters) {
       if (known.key == key && known.locator_name == locator_name &&
-          IsSame(known.by, OnBehalfOf::Current()) &&
+          known.by == OnBehalfOf::Current() &&
           IsSameLocatorWorkspace(known.workspace.Get(), workspace)) {
         return known.adapter.CopyTo(out);
       }

@@ -380,8 +380,8 @@ TEST_F(ClassicLocator, KnowsPlacesByTheirNames) {
   });
 }
 
-// A colleague may name nothing in a closed folder, and the user all that he can read, also for the colleague's locator.
-TEST_F(ClassicLocator, OfAColleagueTakesWhatTheUserNames) {
+// A colleague's locator may name nothing in a closed folder, but the user's copy of it what he adds.
+TEST_F(ClassicLocator, OfAColleagueTakesClosedTablesOnceItIsCopied) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
   InNewProcess([&] {
     Prepare();
@@ -408,7 +408,6 @@ TEST_F(ClassicLocator, OfAColleagueTakesWhatTheUserNames) {
     ASSERT_EQ(S_OK, aliases->SetAliasTable(NameOf(places).Get()));
     EXPECT_EQ(S_OK, aliases->SetAliasColumn(u"Street"));
     EXPECT_EQ(S_OK, aliases->SetAddressColumns(u"Street"));
-    EXPECT_EQ("M 100 51.0204 0.0000", Match(locator.Get(), u"150 Main St"));
     EXPECT_EQ(S_OK, host.Open(folder_ / u"closed")
                         ->AddLocator(u"Copy", locator.Get(), nullptr, nullptr, copy.Out()));
     EXPECT_EQ("M 100 51.0204 0.0000", Match(copy.Get(), u"150 Main St"));
@@ -419,9 +418,6 @@ TEST_F(ClassicLocator, OfAColleagueTakesWhatTheUserNames) {
     ASSERT_EQ(S_OK, theirs->Dataset(dataset.Out()));
     EXPECT_TRUE(Failed(dataset.As<IName>()->Open(opened.Out())));
     EXPECT_TRUE(Failed(table.As<IReferenceDataTableEdit>()->SetDataset(dataset.Get())));
-    EXPECT_EQ(S_OK, table.As<IReferenceDataTableEdit>()->SetDataset(
-                        NameOf(OpenStreetTable(folder_ / u"closed/streets.gpkg")).Get()));
-    EXPECT_EQ("M 100 51.0204 0.0000", Match(locator.Get(), u"150 Main St"));
     EXPECT_TRUE(Failed(host.Open(folder_ / u"town")->RebuildLocator(u"Closed", nullptr)));
     EXPECT_EQ(S_OK, host.Open(folder_ / u"town")->RebuildLocator(u"Town", nullptr));
   });

@@ -412,35 +412,6 @@ TEST_F(CustomerTables, MayHoldPictures) {
               HasSubstr("Address from Where\n1 matched"));
 }
 
-// Whoever may write the folder can exchange the new file meanwhile.
-TEST_F(CustomerTables, ChangeNoFileThatGetsTheirName) {
-  const std::string made = folder_.Native() + "/new.gpkg", own = folder_.Native() + "/own";
-  const auto rights_of = [](const std::string& path) {
-    return std::filesystem::status(path).permissions();
-  };
-  constexpr std::filesystem::perms kClosed{0600}, kUsual{0644};
-  const ComPtr<IFieldsEdit> fields = NewFields();
-  fields->AddField(NewField(u"Where", kFieldText).Get());
-  Write("own", "secret");
-  std::filesystem::permissions(own, kClosed);
-  for (const bool is_exchanged : {false, true}) {
-    Host::NewTable table(made + "/places");
-    table.Create(fields.Get());
-    EXPECT_EQ(kClosed, rights_of(made)) << "what it will hold may be closed";
-    if (is_exchanged) {
-      std::filesystem::rename(made, made + ".moved");
-      std::filesystem::create_symlink("own", made);
-      EXPECT_THROW(table.Keep(nullptr), std::runtime_error);
-    } else {
-      table.Keep(nullptr);
-      EXPECT_EQ(kUsual, rights_of(made));
-      std::filesystem::remove(made);
-    }
-  }
-  EXPECT_EQ(kClosed, rights_of(own));
-  EXPECT_TRUE(std::filesystem::is_symlink(made));
-}
-
 // Classic locators ask for the whole place in their field Zone.
 TEST_F(CustomerTables, HaveAllThatTellsThePlaceForAZone) {
   Write("streets.csv",

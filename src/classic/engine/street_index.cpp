@@ -8,7 +8,6 @@
 #include "platform/core/plain_text.h"
 #include "platform/progress/progress.h"
 #include "platform/system/files.h"
-#include "platform/system/owners.h"
 #include "platform/system/privacy.h"
 #include "storage/locator/check_sum.h"
 #include "storage/locator/locator_storage.h"
@@ -112,18 +111,9 @@ StreetIndex::Database StreetIndex::Open(const std::string& path, int flags) {
 StreetIndex::StreetIndex(const String& path, const ReferenceTable& table) : table_(table) {
   // Without a free file number, say, the index is not damaged.
   WithCode(LE_NO_REFERENCE_DATA, path, [&] {
-    const auto open = [&](const std::string& file) {
-      for (int tries = 1;; ++tries) {
-        db_ = Open(file, SQLITE_OPEN_READONLY | SQLITE_OPEN_NOFOLLOW);
-        try {
-          return RightsOfOpened(db_.get());
-        } catch (const StatusError&) {  // a new index has just taken its place
-          if (tries == 10) throw;
-          SetErrorInfo(nullptr);
-        }
-      }
-    };
-    if (!OpenNamed(NativePath(path), open)) throw StatusError{E_ACCESSDENIED};
+    std::string file;
+    if (!MayRead(NativePath(path), &file)) throw StatusError{E_ACCESSDENIED};
+    db_ = Open(file, SQLITE_OPEN_READONLY | SQLITE_OPEN_NOFOLLOW);
   });
   WithCode(LE_INDEX_OF_OTHER_KIND, path, [&] {
     if (HasSums(db_.get())) UseSums(db_.get());

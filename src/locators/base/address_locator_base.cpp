@@ -240,17 +240,10 @@ HRESULT AddressLocatorBase::SetAliasTable(ITableName* table) {
       Check(properties_->RemoveProperty(kAliasWorkspace));
       return properties_->RemoveProperty(kAliasTable);
     }
-    BString name, path;
+    BString name;
     String description;
-    ComPtr<IWorkspaceName> workspace;
     Check(MakeAliasDescription(table, &description));
     Check(table->GetName(name.Out()));
-    Check(table->GetWorkspaceName(workspace.Out()));
-    Check(workspace->GetPath(path.Out()));
-    // The host may have got the name from this locator.
-    if (ComPtr<IWorkspace> own; lock_.file && Succeeded(OpenName(workspace.Get(), own.Out()))) {
-      OnBehalfOf::AddOwn(NativePath(path));
-    }
     Check(SetPropertyTextChunked(properties_.Get(), kAliasWorkspace, description));
     return properties_->SetProperty(kAliasTable, Variant(name));
   });

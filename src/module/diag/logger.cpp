@@ -229,7 +229,7 @@ bool GetLogger(IPropertySet* settings, const char16_t* path, const char16_t* lev
                CRefHandle<CLoggerI>* out) {
   String file, name;
   if (Failed(GetPropertyAsString(settings, path, &file))) return true;
-  if (OnBehalfOf::Current()) {
+  if (!OnBehalfOf::Current().empty()) {
     LocatorLog(u"No log is written to \"%s\": another user has written the file that names it.\n",
                file);
     return true;

@@ -9,7 +9,6 @@
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/system/files.h"
-#include "platform/system/owners.h"
 #include "platform/system/privacy.h"
 
 namespace Vrel {
@@ -58,7 +57,6 @@ class IncludeResolver {
   struct Level {
     const Level* outer;
     String path;  // empty for a text
-    NamedBy by;   // who has written it
     int depth;
     uint64_t nodes;  // of all levels up to this one, which are in memory together
   };
@@ -68,7 +66,7 @@ class IncludeResolver {
     if (!document) throw StatusError{E_POINTER};
     BString path;
     Check(document->url(path.Out()));
-    const Level level{outer, path.Str(), NamerOf(node), outer ? outer->depth + 1 : 0,
+    const Level level{outer, path.Str(), outer ? outer->depth + 1 : 0,
                       (outer ? outer->nodes : 0) + CountXmlNodes(document.Get())};
 
     ComPtr<IXMLDOMNodeList> includes;
@@ -126,7 +124,7 @@ class IncludeResolver {
     if (!source->document || source->path != path.Text() || source->strict != strict) {
       *source = {};
       const uint64_t before = byte_count_;
-      const ComPtr<IXMLDOMDocument> document = Read(path, uri, strict, level);
+      const ComPtr<IXMLDOMDocument> document = Read(include, path, uri, strict, level);
       *source = {path.Text(), strict, byte_count_ - before, document};
     } else {
       is_exhausted_ = source->bytes > kMostBytes - byte_count_;
@@ -160,62 +158,46 @@ class IncludeResolver {
     Check(parent->removeChild(include));
   }
 
-  // A file that the user may read, and who answers for it and for the links that lead there.
-  static std::pair<CFile, NamedBy> Hold(const String& path) {
-    std::pair<CFile, NamedBy> held;
-    const OnBehalfOf user;
-    held.first.Open(path, FileMode::kRead, &held.second);
-    return held;
-  }
-
   // A file with its own includes resolved.
-  ComPtr<IXMLDOMDocument> Read(const FileSystemPath& path, std::u16string_view uri, bool strict,
-                               const Level& level) {
+  ComPtr<IXMLDOMDocument> Read(IXMLDOMNode* include, const FileSystemPath& path,
+                               std::u16string_view uri, bool strict, const Level& level) {
     // Never an address in the network, nor a device without an end.
+    const std::string native = NativePath(path.Text());
     std::error_code error;
-    if (SchemeLength(uri) > 0 ||
-        !std::filesystem::is_regular_file(NativePath(path.Text()), error)) {
+    const std::filesystem::file_status status = std::filesystem::status(native, error);
+    if (SchemeLength(uri) > 0 || !std::filesystem::is_regular_file(status)) {
       RefuseFile(level, uri, u"there is no such file");
     }
-    // All is asked of the file that is read, whatever others put in its place meanwhile.
-    const auto [held, maker] = Hold(path.Text());
-    String opened = Format(u"/proc/self/fd/%d", held.Descriptor());
-    if (!FileExists(opened)) opened = path.Text();  // without /proc
-    const bool is_installed = IsInstalledStyle(opened);
-    if (!is_installed) {
-      if (!LiesBelow(opened, level.path)) {
-        RefuseFile(
-            level, uri,
-            u"with its links followed, it neither lies beside this file or below it nor belongs "
-            u"to the installed styles");
-      }
+    const bool is_installed = IsInstalledStyle(path.Text());
+    if (!is_installed && !LiesBelow(path.Text(), level.path)) {
+      RefuseFile(level, uri,
+                 u"with its links followed, it neither lies beside this file or below it nor "
+                 u"belongs to the installed styles");
     }
-    // The styles may lie in a closed folder. What is closed itself somebody else may have moved there.
-    const FileRights rights(held.Descriptor());
-    const bool is_open_to_all = is_installed && rights.status.st_mode & S_IROTH;
-    if (held.IsOpen()) AsPrivateAs::Add(NativePath(path.Text()), rights);
     for (const Level* at = &level; at; at = at->outer) {
       if (at->path == path.Text()) RefuseFile(level, uri, u"it includes itself");
     }
+    // The styles may lie in a closed folder. What is closed itself somebody else may have moved there.
+    const bool is_open_to_all =
+        is_installed && (status.permissions() & std::filesystem::perms::others_read) !=
+                            std::filesystem::perms::none;
+    AsPrivateAs::Add(native);
     ComPtr<IXMLDOMDocument> file;
     std::string bytes;
     NamedBy author;
-    const OnBehalfOf naming(is_open_to_all ? nullptr : level.by);
-    if (!ReadWholeFile(opened, &bytes, kMostBytes - byte_count_, &author)) {
+    const OnBehalfOf naming(is_open_to_all ? NamedBy() : NamerOf(include));
+    if (!ReadWholeFile(path.Text(), &bytes, kMostBytes - byte_count_, &author)) {
       is_exhausted_ = LastError() == kErrorTooLarge;
       RefuseFile(level, uri,
                  is_exhausted_ ? u"it is too large"
                                : u"it cannot be read, or not by the owner of this file");
-    }
-    if (!is_installed && !MayBePartOf(level.by, maker)) {
-      RefuseFile(level, uri,
-                 u"another user has written it, but not this file: put a copy of your own there");
     }
     byte_count_ += bytes.size();
     const OnBehalfOf part(author);
     Check(ReadXmlDocument(bytes, path.c_str(), file.Out()));
     bytes = {};
     Resolve(file.Get(), strict, &level);
+    if (!is_open_to_all) SetNamer(include, NamerOf(file.Get()));
     return file;
   }
 

@@ -8,8 +8,8 @@
 #ifndef PLATFORM_DATA_NAMES_H_
 #define PLATFORM_DATA_NAMES_H_
 
-#include <memory>
 #include <optional>
+#include <vector>
 
 #include "platform/com/com.h"
 #include "platform/core/text.h"
@@ -18,7 +18,7 @@ namespace Vrel {
 
 struct IClassIdentifier;  // platform/data/arrays.h
 struct IPropertySet;      // platform/data/property_set.h
-struct NamingFile;        // platform/system/files.h
+struct Author;            // platform/system/privacy.h
 
 // Something that can be opened. Answered by workspace names, dataset names and server connections.
 struct IName : IUnknown {
@@ -107,8 +107,7 @@ HRESULT ReadConnectionText(const char16_t* text, IPropertySet** out);
 // A connection file: lines of KEY=VALUE in UTF-8, blank ones skipped; all values are texts. E_FAIL
 // for any other file. `by` as ReadWholeFile has it.
 HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out);
-HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out,
-                           std::shared_ptr<const NamingFile>* by);
+HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out, std::vector<Author>* by);
 
 // To whom a login belongs: on one server, another path may be that of somebody else.
 inline String OwnerOfLogin(std::u16string_view address) { return String(Trim(address)); }

@@ -140,29 +140,6 @@ BSTR TextFromStored(std::string_view bytes) {
   return text;
 }
 
-HRESULT FailAsReplaced(const std::string& file) {
-  return FailWith(E_FAIL, ToWide(file) + u" was replaced by another file. Open it anew.");
-}
-
-static FileRights RightsOf(sqlite3_file* opened, const std::string& path) {
-  const FileRights rights(path);
-  // Somebody may exchange it between two questions and back, but not each time.
-  for (int times = 0; times < 20; ++times) {
-    int is_replaced = 0;
-    opened->pMethods->xFileControl(opened, SQLITE_FCNTL_HAS_MOVED, &is_replaced);
-    struct stat now = {};
-    lstat(path.c_str(), &now);
-    if (is_replaced || !rights.IsOfOneFile(now)) throw StatusError{FailAsReplaced(path)};
-  }
-  return rights;
-}
-
-FileRights RightsOfOpened(sqlite3* db, const char* name) {
-  sqlite3_file* opened = nullptr;
-  sqlite3_file_control(db, name, SQLITE_FCNTL_FILE_POINTER, &opened);
-  return RightsOf(opened, sqlite3_db_filename(db, name));
-}
-
 // ---- Connections -------------------------------------------------------------------------------
 
 namespace {
@@ -248,8 +225,7 @@ HRESULT RefuseOfAnother(const char* name, int flags) {
   return Guard([&] {
     const std::string database = sqlite3_filename_database(name);
     sqlite3_file* const opened = sqlite3_database_file_object(name);
-    const FileRights rights = RightsOf(opened, database);
-    const struct stat& file = rights.status;
+    const struct stat file = FileRights(database).status;
     struct stat left;
     const bool begins = flags & SQLITE_OPEN_CREATE;
     // A journal that is there by now counts no more, and SQLite would delete it behind the change. The program that it is
@@ -277,8 +253,7 @@ HRESULT RefuseOfAnother(const char* name, int flags) {
                 u" is closed to users who may read the file that it belongs to. "
                 u"If it is from another one, move it elsewhere, else give it the same rights.");
       }
-      const bool may_write =
-          (left.st_uid == file.st_uid && IsKnown(left.st_uid)) || file.st_mode & S_IWOTH;
+      const bool may_write = left.st_uid == file.st_uid || file.st_mode & S_IWOTH;
       // Its group says nothing where everybody can make files: the folder may have given it.
       const bool is_shared = file.st_mode & S_IWGRP && left.st_gid == file.st_gid;
       if (may_write || IsReliable(left.st_uid, each) ||
@@ -292,7 +267,7 @@ HRESULT RefuseOfAnother(const char* name, int flags) {
     if (flags & SQLITE_OPEN_WAL && !HasLog(opened)) {
       return FailWith(E_FAIL, ToWide(name) + u" is the log of another file. Move it elsewhere.");
     }
-    return begins && !CreateWithRightsOf(database, rights, name) ? E_ACCESSDENIED : S_OK;
+    return begins && !CreateWithRightsOf(database, name) ? E_ACCESSDENIED : S_OK;
   });
 }
 

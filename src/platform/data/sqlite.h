@@ -30,12 +30,6 @@ struct SqliteError : StatusError {
 // tell.
 [[noreturn]] void ThrowSqlite(sqlite3* db, int result);
 
-// For a file in whose place there is another one by now. Leaves a sentence.
-HRESULT FailAsReplaced(const std::string& file);
-// The rights of the file that is open, or attached by that name. SQLite tells only whether it still has its own name.
-struct FileRights;
-FileRights RightsOfOpened(sqlite3* db, const char* name = "main");
-
 // A name as SQL: "My ""Streets""".
 std::string QuoteName(std::string_view name);
 inline std::string QuoteName(std::u16string_view name) { return QuoteName(ToUtf8(name)); }

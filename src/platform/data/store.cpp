@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "platform/com/failure.h"
 #include "platform/data/geopackage.h"
 #include "platform/data/reading_limit.h"
 #include "platform/data/stored_shape.h"
@@ -79,16 +80,19 @@ std::shared_ptr<Store> Store::Connect(const std::string& path, int flags) {
   if (!db) throw std::bad_alloc();
   auto store = std::make_shared<Store>(db);  // closes it from now on
   if (result != SQLITE_OK) ThrowSqlite(db, result);
-  if (!path.empty()) store->opened_ = std::make_unique<FileRights>(RightsOfOpened(db));
+  struct stat status;
+  if (stat(path.c_str(), &status) == 0) store->opened_ = FileNumber(status);
   return store;
 }
 
 std::shared_ptr<Store> Store::Open(const std::string& named) {
+  std::string path;
+  if (!MayRead(named, &path)) throw StatusError{E_ACCESSDENIED};
+  const std::string key = FileKey(path);
+  // No lock is held yet, so only callers that open this file wait.
+  Check(HResultFromSqlite(WaitForOwnJournal(key.substr(key.find('/')) + "-journal")));
   std::shared_ptr<Store> store;
-  const auto open = [&](const std::string& path) {
-    const std::string key = FileKey(path);
-    // No lock is held yet, so only callers that open this file wait.
-    Check(HResultFromSqlite(WaitForOwnJournal(key.substr(key.find('/')) + "-journal")));
+  {
     std::lock_guard guard(Stores().lock);
     auto& stores = Stores().by_file;
     std::erase_if(stores, [](auto& entry) { return entry.second.expired(); });
@@ -99,9 +103,7 @@ std::shared_ptr<Store> Store::Open(const std::string& named) {
       AddShapeFunctions(store->db());
       known = store;
     }
-    return *store->opened_;
-  };
-  if (!OpenNamed(named, open)) throw StatusError{E_ACCESSDENIED};
+  }
   if (!store->is_checked_) {
     // The first reading may wait for another process, so the lock of all stores is released by now.
     StoreLock lock(*store);
@@ -124,7 +126,10 @@ void Store::Make(const std::string& path) {
 }
 
 NamedBy Store::GetNamer() const {
-  return opened_ ? AuthorOf(sqlite3_db_filename(db_, "main"), *opened_) : OnBehalfOf::Current();
+  NamedBy by = OnBehalfOf::Current();
+  const char* const file = sqlite3_db_filename(db_, "main");
+  if (!opened_.empty()) AddAuthor(file, FileRights(file), &by);
+  return by;
 }
 
 std::shared_ptr<Store> Store::OpenTemporary() {
@@ -136,9 +141,7 @@ std::shared_ptr<Store> Store::OpenTemporary() {
 void Store::Attach(const Store& other, const std::string& name) {
   const std::string file = sqlite3_db_filename(other.db_, "main");
   Run("ATTACH ?1 AS " + QuoteName(name), file);
-  const FileRights attached = RightsOfOpened(db_, name.c_str());
-  if (!attached.IsOfOneFile(*other.opened_)) throw StatusError{FailAsReplaced(file)};
-  AsPrivateAs::Add(file, attached);
+  AsPrivateAs::Add(file);
 }
 
 // Whether the function's work grows with its texts alone. Others look for one text in another, and
@@ -200,7 +203,7 @@ CancellableReading::CancellableReading(Store& store, bool joins)
         ReadingLimit::TakeSteps(*static_cast<const int*>(steps)) && !CancelScope::IsCancelled();
     return goes_on ? 0 : 1;
   };
-  if (store.opened_) AsPrivateAs::Add(sqlite3_db_filename(store.db(), "main"), *store.opened_);
+  if (!store.opened_.empty()) AsPrivateAs::Add(sqlite3_db_filename(store.db(), "main"));
   if (ReadingLimit::Longest() < 0) limit_.emplace(BoundsOfFiles(store.db(), joins));
   sqlite3_progress_handler(store.db(), steps_, must_end, const_cast<int*>(&steps_));
   store.is_being_read_ = true;
@@ -249,11 +252,13 @@ void Store::Begin() {
   Run("BEGIN IMMEDIATE");
   const HRESULT hr = Guard([&] {
     transaction_ = std::make_shared<Transaction>();
-    if (!opened_) return S_OK;
+    if (opened_.empty()) return S_OK;
     // Since it was opened its name may have gone to another file, or to a link.
     const std::string file = sqlite3_db_filename(db_, "main");
     const FileRights now(file);
-    if (!now.IsOfOneFile(*opened_)) return FailAsReplaced(file);
+    if (FileNumber(now.status) != opened_) {
+      return FailWith(E_FAIL, ToWide(file) + u" was replaced by another file. Open it anew.");
+    }
     return AsPrivateAs::MayReplace(file, now) ? S_OK : E_ACCESSDENIED;
   });
   if (hr == S_OK) return;

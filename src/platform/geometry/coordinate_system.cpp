@@ -81,7 +81,7 @@ struct ProjFiles {
     };
     const bool is_own = is_listed(":") || is_listed("/:");
     if (!is_own && !namer_of_files) return nullptr;
-    const OnBehalfOf by(is_own ? nullptr : *namer_of_files);
+    const OnBehalfOf by(is_own ? NamedBy() : *namer_of_files);
     const bool is_open =
         access == PROJ_OPEN_ACCESS_READ_ONLY && file->Open(ToWide(path), FileMode::kRead);
     return is_open ? reinterpret_cast<PROJ_FILE_HANDLE*>(file.release()) : nullptr;
@@ -177,7 +177,7 @@ class ProjStore {
     if (!entry.conversion.equivalent_) {
       const std::optional<NamedBy>& files = (from->files ? from : to)->files;
       // Two who may not read the same have no conversion.
-      const bool is_one = !from->files || !to->files || IsSame(*from->files, *to->files);
+      const bool is_one = !from->files || !to->files || *from->files == *to->files;
       entry.conversion.namer_ = files ? &*files : nullptr;
       const NamerScope scope(entry.conversion.namer_);
       if (is_one) entry.operation = MakeOperation(ObjectOf(from), ObjectOf(to));

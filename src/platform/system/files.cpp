@@ -86,9 +86,8 @@ bool Done(int result, SystemCall call = SystemCall::kOther) {
 // What the path names, links followed; its last separators do not count.
 bool Status(std::u16string_view path, struct stat* out) {
   std::string native = NativePath(path);
-  if (native.empty()) return false;
   while (native.size() > 1 && native.back() == '/') native.pop_back();
-  return Done(stat(native.c_str(), out));
+  return !native.empty() && Done(stat(native.c_str(), out));
 }
 
 bool Refuse(std::u16string_view path, const char16_t* why) {
@@ -111,23 +110,13 @@ bool CheckMaker(bool is_reliable, const std::string& path) {
 // would wait for a pipe's writer, and /dev/zero has no end. What is written in place is no link and has
 // this name alone: archives can give their names to files of the user.
 OwnedFile OpenNative(const std::string& path, int flags, mode_t rights, NamedBy* by = nullptr) {
-  const bool reads = (flags & O_ACCMODE) == O_RDONLY, is_open = IsOpened(path);
-  const bool follows = reads && !(flags & O_NOFOLLOW);
-  flags |= O_CLOEXEC | (is_open ? 0 : O_NOFOLLOW) | (reads ? O_NONBLOCK : 0);
-  OwnedFile file;
-  int error = 0;
-  const auto open_end = [&](const std::string& end) {
-    file = BesideStreams(Retry([&] {
-      return is_open   ? open(end.c_str(), flags, rights)
-             : follows ? OpenWithoutLinks(end, flags)
-                       : FilePlace(end).Do(openat, flags, rights);
-    }));
-    error = errno;
-    return FileRights(follows ? int{file} : -1);
-  };
-  if (path.empty() || (follows && !OpenNamed(path, open_end, by))) return -1;
-  if (!follows) open_end(path);
-  errno = error;
+  const bool reads = (flags & O_ACCMODE) == O_RDONLY, follows = reads && !(flags & O_NOFOLLOW);
+  std::string end;
+  if (path.empty() || (follows && !MayRead(path, &end, by))) return -1;
+  flags |= O_CLOEXEC | (IsOpened(end) ? 0 : O_NOFOLLOW) | (reads ? O_NONBLOCK : 0);
+  OwnedFile file = BesideStreams(Retry([&] {
+    return follows ? open(end.c_str(), flags) : FilePlace(path).Do(openat, flags, rights);
+  }));
   struct stat status = {};
   if (file < 0 ? !reads && errno == ELOOP
                : fstat(file, &status) == 0 && !reads && status.st_nlink > 1) {
@@ -264,7 +253,7 @@ bool CopyFile(std::u16string_view from, std::u16string_view to) {
   FileReplacement next;
   const AsPrivateAs original;
   if (!source.Open(from, FileMode::kRead)) return false;
-  AsPrivateAs::Add(NativePath(from), FileRights(source.Descriptor()));
+  AsPrivateAs::Add(NativePath(from));
   if (!next.Begin(to, &target)) return false;
   try {
     while (const uint32_t count = source.Read(buffer.get(), kPiece)) {
@@ -332,16 +321,6 @@ bool TakeOwnerAndRights(int file, const FileRights& old) {
       if (list[i] == kGroup) list[i + 2] = rights & 07;
     }
   }
-  // Whoever has written the old file answers for what is left of it, such as the paths in a locator.
-  std::string authors = old.authors;
-  const std::string last = std::to_string(owner) + ',';
-  // A container's number for all whom it does not know means nobody elsewhere.
-  if (!has_owner && IsKnown(owner) && (',' + authors).find(',' + last) == authors.npos) {
-    authors = last + authors;
-  }
-  if (!authors.empty()) {
-    fsetxattr(file, FileRights::kAuthors, authors.data(), authors.size(), 0);
-  }
   // With a list the rights of the group are those of all who are listed.
   if (!list.empty() && fsetxattr(file, FileRights::kList, list.data(), list.size(), 0) != 0) {
     rights &= ~070;
@@ -402,23 +381,23 @@ void GiveRightsOf(const std::string& native_original, const std::string& native_
   if (file >= 0) TakeOwnerAndRights(file, FileRights(native_original));
 }
 
-bool CreateWithRightsOf(const std::string& native_original, const FileRights& opened,
-                        const std::string& native_path) {
+bool CreateWithRightsOf(const std::string& native_original, const std::string& native_path) {
+  const FileRights original(native_original);
   const OwnedFile file = OpenNative(native_path, O_RDWR | O_CREAT | O_EXCL, kOwnerOnly);
   if (file < 0) {
     // Other programs give it the rights of the file and their own group. Whoever can read the file may pass it on.
     const FileRights found(native_path);
-    const mode_t more = found.status.st_mode & ~opened.status.st_mode & (S_IRGRP | S_IROTH);
-    if (!more && (found.list.empty() || found.list == opened.list) &&
-        CanRead(found.status.st_uid, opened)) {
+    const mode_t more = found.status.st_mode & ~original.status.st_mode & (S_IRGRP | S_IROTH);
+    if (!more && (found.list.empty() || found.list == original.list) &&
+        CanRead(found.status.st_uid, original)) {
       return true;
     }
-    const AsPrivateAs original({ToWide(native_original)});
+    const AsPrivateAs kept({ToWide(native_original)});
     return AsPrivateAs::MayReplace(native_path, found);
   }
   // SQLite changes the rights of what is empty, and asks the name of its file for them.
   [[maybe_unused]] const ssize_t written = pwrite(file, "", 1, 0);
-  TakeOwnerAndRights(file, opened);
+  TakeOwnerAndRights(file, original);
   return true;
 }
 
@@ -494,13 +473,29 @@ bool ScratchHold::IsPossible(std::u16string_view folder) {
   return IsLocal(folder.empty() ? "." : NativePath(folder));
 }
 
-String ScratchHold::NewPath(std::u16string_view folder) {
+// Sixteen digits that no other process has.
+static String NewDigits() {
   GUID unique;
   CoCreateGuid(&unique);
   uint64_t halves[2];
   static_assert(sizeof(halves) == sizeof(unique));
   memcpy(halves, &unique, sizeof(halves));
-  const String digits = Format("%016I64x%016I64x", halves[0], halves[1]);
+  return Format("%016I64x", halves[0] ^ halves[1]);
+}
+static const String& DigitsOfProcess() {
+  static const auto* digits = new String(NewDigits());  // objects that end later make files, too
+  return *digits;
+}
+
+bool ScratchHold::IsOfThisProcess(const std::string& native_path) {
+  const std::string digits = ToUtf8(DigitsOfProcess());
+  return native_path.find('/' + std::string(kScratch) + digits) != native_path.npos ||
+         native_path.find('/' + std::string(kScratchOfSeveralMachines) + digits) !=
+             native_path.npos;
+}
+
+String ScratchHold::NewPath(std::u16string_view folder) {
+  const String digits = DigitsOfProcess() + NewDigits();
   const std::string_view prefix = IsPossible(folder) ? kScratch : kScratchOfSeveralMachines;
   return JoinPath(folder, ToWide(prefix) + digits);
 }
@@ -546,16 +541,6 @@ void EmptyFolder(OwnedFile folder) {
 
 }  // namespace
 
-// What is made for a locator of others is read for it, too.
-static std::string AddMade(int file) {
-  return OnBehalfOf::AddMade("/proc/self/fd/" + std::to_string(file));
-}
-
-void ScratchHold::Release() {
-  if (!made_.empty()) OnBehalfOf::RemoveMade(std::exchange(made_, {}));
-  file_ = -1;
-}
-
 bool ScratchHold::MakeFolder(const String& path, FolderAccess access) {
   if (!CreateFolder(path, access)) return false;
   if (Take(path)) {
@@ -563,7 +548,6 @@ bool ScratchHold::MakeFolder(const String& path, FolderAccess access) {
     if (!ForEachName(OpenAgain(file_), [&](const char*) { is_empty = false; })) {
       Done(-1);
     } else if (is_empty) {
-      made_ = AddMade(file_);
       return true;
     } else {
       SetLastError(kErrorSharing);
@@ -592,7 +576,6 @@ bool ScratchHold::Take(const CFile& made) {
   place_ = FilePlace(NativePath(made.Path()));
   file_ = BesideStreams(fcntl(made.Descriptor(), F_DUPFD_CLOEXEC, 0));
   if (file_ < 0) return Done(-1);
-  made_ = AddMade(file_);
   return Lock(/*is_folder=*/false);
 }
 
@@ -893,7 +876,8 @@ bool CFile::Open(std::u16string_view path, FileMode mode, NamedBy* by) {
   const std::string native = NativePath(path);
   const bool creates = mode == FileMode::kCreate, keeps = mode == FileMode::kKeep;
   if (creates) {
-    file_ = OpenNative(native, O_RDWR | O_CREAT | O_EXCL, AsPrivateAs::RightsOfNew(native));
+    file_ = OpenNative(native, O_RDWR | O_CREAT | O_EXCL, 0666);
+    if (IsOpen()) AsPrivateAs::Close(file_);
   }
   const bool is_new = IsOpen();
   if (!is_new && (!creates || LastError() == kErrorAlreadyExists)) {

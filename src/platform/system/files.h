@@ -22,9 +22,10 @@
 namespace Vrel {
 
 struct FileRights;
-struct NamingFile;
-// Null where only the user and his friends have a part in it (IsFriend): they name what they like. See privacy.h.
-using NamedBy = std::shared_ptr<const NamingFile>;
+struct Author;
+// Who answers for a path. Nobody where only the user and his friends do (IsFriend): they name what they like. See
+// privacy.h.
+using NamedBy = std::vector<Author>;
 
 // "\" becomes "/", text becomes UTF-8. A drive or a share gives an empty text and error 3: no
 // folder named "C:" is ever made. Also for paths handed to SQLite, libxml2 or a C file.
@@ -55,10 +56,9 @@ constexpr uint64_t kLargestDocument = 64 << 20;  // a limit for XML files and li
 bool WriteWholeFile(std::u16string_view path, std::string_view bytes);
 // The owner, group and rights of another file or folder, as far as the user may give them.
 void GiveRightsOf(const std::string& native_original, const std::string& native_path);
-// Makes a journal or log with those of its open file. What is there stays; false says that others can read it who may not
-// read the file.
-bool CreateWithRightsOf(const std::string& native_original, const FileRights& opened,
-                        const std::string& native_path);
+// Makes a journal or log with those of its file. What is there stays; false says that others can read it who may not read
+// the file.
+bool CreateWithRightsOf(const std::string& native_original, const std::string& native_path);
 // Whether WriteWholeFile would be allowed now.
 bool CanWriteWholeFile(std::u16string_view path);
 // The gate for files whose paths come from settings: those may be a stranger's, and so may the texts
@@ -97,7 +97,9 @@ class ScratchHold {
   ScratchHold(const ScratchHold&) = delete;
   ScratchHold& operator=(const ScratchHold&) = delete;
   static String NewPath(std::u16string_view folder);
-  static bool IsName(std::string_view name);           // of what it marks
+  static bool IsName(std::string_view name);  // of what it marks
+  // Whether this process has made what lies at a path: nobody knew its name before.
+  static bool IsOfThisProcess(const std::string& native_path);
   static bool IsPossible(std::u16string_view folder);  // whether leftovers are found there
   // Makes what is held, for who may write the folder around it can give its name to something else at once: only an
   // empty folder is held, and the very file that CreateNew has made. Error 32 when another process took it for a
@@ -105,7 +107,7 @@ class ScratchHold {
   bool MakeFolder(const String& path, FolderAccess access = FolderAccess::kUsual);
   bool Take(const CFile& made);
   bool Take(const String& path);  // what is there
-  void Release();
+  void Release() { file_ = -1; }
   bool IsHeld() const { return file_ >= 0; }
   bool HasItsName() const;
   int Descriptor() const { return file_; }
@@ -118,7 +120,6 @@ class ScratchHold {
   bool Lock(bool is_folder);
 
   OwnedFile file_;
-  std::string made_;  // as OnBehalfOf knows it
   FilePlace place_;
 };
 

@@ -19,12 +19,7 @@ inline std::string FolderOf(const std::string& path) {
   return folder.empty() ? "." : folder;
 }
 
-// Whether the number of an account or a group says which one it is. In a container 65534 stands for all that it does not
-// know, and -1 in access lists.
-inline bool IsKnown(uint32_t id) { return id != 65534 && id != uint32_t(-1); }
-
-// Who may do what with a file, asked once: somebody else may put another file in its place at any time. All is 0 for a
-// missing one.
+// Who may do what with a file. All is 0 for a missing one.
 struct FileRights {
   explicit FileRights(const std::string& path) {  // of a link itself
     if (lstat(path.c_str(), &status) == 0) Read(path.c_str(), lgetxattr);
@@ -33,30 +28,16 @@ struct FileRights {
     if (fstat(file, &status) == 0) Read(file, fgetxattr);
   }
 
-  static constexpr char kList[] = "system.posix_acl_access", kAuthors[] = "user.vrel.authors";
-  static std::string ListOf(auto file, auto get, const char* name = kList) {
-    std::string list(std::max<ssize_t>(get(file, name, nullptr, 0), 0), 0);
-    if (!list.empty()) {
-      list.resize(std::max<ssize_t>(get(file, name, list.data(), list.size()), 0));
-    }
-    return list;
-  }
-
-  bool IsOfOneFile(const struct stat& other) const {
-    return status.st_ino == other.st_ino && status.st_dev == other.st_dev;
-  }
-  bool IsOfOneFile(const FileRights& other) const { return IsOfOneFile(other.status); }
+  static constexpr char kList[] = "system.posix_acl_access";
 
   struct stat status = {};
-  std::string list;     // an access list as the system stores it, empty where there is none
-  std::string authors;  // such as "1002,1001,": who owned it before, the last one first
+  std::string list;  // an access list as the system stores it, empty where there is none
 
  private:
   void Read(auto file, auto get) {
-    list = ListOf(file, get);
-    authors = ListOf(file, get, kAuthors);
-    constexpr size_t kMost = 256;  // bytes: a colleague may have noted thousands
-    authors.resize(authors.rfind(',', kMost) + 1);
+    list.resize(std::max<ssize_t>(get(file, kList, nullptr, 0), 0));
+    if (list.empty()) return;
+    list.resize(std::max<ssize_t>(get(file, kList, list.data(), list.size()), 0));
   }
 };
 
@@ -67,7 +48,7 @@ inline bool IsOpened(std::string_view path) {
   return path.starts_with(kOpened) && path.find('/', kOpened.size()) == path.npos;
 }
 
-// A descriptor of the file to which the path leads, whatever others put there meanwhile, or -1 (files.cpp).
+// A descriptor of the file to which the path leads, or -1 (files.cpp).
 OwnedFile OpenToRead(const std::string& path);
 
 // Whether the user can rely on what `maker` has put at the path. Not in a folder such as /tmp, where each may delete only
@@ -75,7 +56,7 @@ OwnedFile OpenToRead(const std::string& path);
 inline bool IsReliable(uid_t maker, const std::string& path, mode_t such = S_ISVTX) {
   struct stat folder;
   return stat(FolderOf(path).c_str(), &folder) == 0 &&
-         (maker == geteuid() || maker == 0 || (maker == folder.st_uid && IsKnown(maker)) ||
+         (maker == geteuid() || maker == 0 || maker == folder.st_uid ||
           (folder.st_mode & such) != such);
 }
 

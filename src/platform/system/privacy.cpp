@@ -10,10 +10,6 @@
 #include <climits>
 #include <cstring>
 #include <filesystem>
-#include <mutex>
-#include <optional>
-#include <set>
-#include <vector>
 
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
@@ -37,231 +33,76 @@ bool Refuse(const String& sentence) {
   return false;
 }
 
-// Who may read a file, or enter a folder, beside its owner, or write it. As for the system, the first entry that names
-// somebody decides, and the last one names all others.
-struct Readers {
-  enum : char { kOthers, kUser = 2, kOwnGroup = 4, kGroup = 8 };  // as access lists have them
-  struct Entry {
-    char kind = kOthers;
-    uint32_t id = 0;
-    bool has_right = false;
-    bool operator==(const Entry&) const = default;
-  };
-  // What is missing may be there by now, with any rights.
-  explicit Readers(const FileRights& file, bool writes = false);
+// ---- What an account may do --------------------------------------------------------------------
 
-  // The user and root always count. In doubt somebody is not included. He may be known to be in a group.
-  bool Include(uid_t somebody, std::optional<gid_t> group = {}) const;
-  bool Include(const Readers& all) const;
+// Those of the account, and that of his file: a container or another machine may not know him.
+std::vector<gid_t> GroupsOf(const Author& he) {
+  char texts[4096];
+  passwd account, *found = nullptr;
+  std::vector<gid_t> groups(1024);
+  getpwuid_r(he.owner, &account, texts, sizeof texts, &found);
+  int count = found ? groups.size() : 0;
+  if (found && getgrouplist(account.pw_name, account.pw_gid, groups.data(), &count) < 0) count = 0;
+  groups.resize(count);
+  groups.push_back(he.group);
+  return groups;
+}
 
-  uid_t owner;
-  std::vector<Entry> entries;
-};
-
-constexpr uid_t kAnybody = -1;
-
-Readers::Readers(const FileRights& file, bool writes) : owner(file.status.st_uid) {
-  mode_t mode = file.status.st_mode ? file.status.st_mode : 0777;
-  const mode_t right = (S_ISDIR(mode) ? S_IXOTH : writes ? 0 : S_IROTH) | (writes ? S_IWOTH : 0);
-  if (writes && mode & S_ISVTX) mode &= ~077;  // each may delete only his own
-  const auto has_right = [&](mode_t rights) { return (rights & right) == right; };
-  const bool named = has_right(mode >> 3), others = has_right(mode);
-  const gid_t group = file.status.st_gid;
-  if (file.list.empty()) entries = {{kGroup, group, named}};
+// Whether a file gives somebody the right, which is written as that of all others. As for the system, the first entry of
+// an access list that names him decides, but any of his groups may have the right.
+bool Gives(const FileRights& file, const Author& he, mode_t right) {
+  const mode_t mode = file.status.st_mode;
+  if (!mode || he.owner == file.status.st_uid) return true;  // a missing one has nothing to hide
+  if (right & S_IWOTH && mode & S_ISVTX) return false;       // each may delete only his own
+  if ((mode & right) == right && (mode >> 3 & right) == right && file.list.empty()) return true;
+  const std::vector<gid_t> groups = GroupsOf(he);
+  const auto has = [&](mode_t rights) { return (rights & mode >> 3 & right) == right; };
+  const auto is_in = [&](gid_t group) { return std::ranges::count(groups, group) > 0; };
+  bool is_named = is_in(file.status.st_gid), is_given = file.list.empty() && is_named && has(07);
   // Behind four bytes of its version a list has eight for each entry: its kind, the rights, at most those of the group,
   // and whom it names.
   for (size_t i = 4; i + 8 <= file.list.size(); i += 8) {
-    Entry entry = {file.list[i], group, named && has_right(file.list[i + 2])};
-    if (entry.kind != kOwnGroup) memcpy(&entry.id, &file.list[i + 4], sizeof entry.id);
-    if (entry.kind == kOwnGroup) entry.kind = kGroup;
-    if (entry.kind == kUser || entry.kind == kGroup) entries.push_back(entry);
+    enum : char { kUser = 2, kOwnGroup = 4, kGroup = 8 };
+    const char kind = file.list[i];
+    uint32_t id;
+    memcpy(&id, &file.list[i + 4], sizeof id);
+    if (kind == kUser && id == he.owner) return has(file.list[i + 2]);
+    if (kind == kOwnGroup ? !is_in(file.status.st_gid) : kind != kGroup || !is_in(id)) continue;
+    is_named = true;
+    is_given = is_given || has(file.list[i + 2]);
   }
-  // Of somebody's groups any may have the right.
-  std::ranges::stable_partition(
-      entries, [](const Entry& each) { return each.kind == kUser || each.has_right; });
-  entries.push_back({kOthers, 0, others});
+  return is_named ? is_given : (mode & right) == right;
 }
 
-bool Readers::Include(uid_t somebody, std::optional<gid_t> group) const {
-  const bool is_known = IsKnown(somebody);
-  if ((is_known && somebody == owner) || somebody == geteuid() || somebody == 0) return true;
-  if (std::ranges::all_of(entries, &Entry::has_right)) return true;
-  char texts[4096];
-  passwd account, *found = nullptr;
-  gid_t groups[1024];
-  if (is_known) getpwuid_r(somebody, &account, texts, sizeof texts, &found);
-  int count = found ? std::size(groups) : 0;
-  if (found && getgrouplist(account.pw_name, account.pw_gid, groups, &count) < 0) return false;
-  const auto names_him = [&](const Entry& entry) {
-    if (entry.kind == kUser) return is_known && entry.id == somebody;
-    return entry.kind == kOthers || entry.id == group ||
-           (IsKnown(entry.id) && std::count(groups, groups + count, entry.id) > 0);
-  };
-  const Entry& first = *std::ranges::find_if(entries, names_him);
-  return first.has_right && (found || first.kind != kOthers);
-}
-
-// Nobody asks who is in a group.
-bool Readers::Include(const Readers& all) const {
-  const auto shuts_out = [](const Entry& each) { return each.kind == kUser && !each.has_right; };
-  const auto is_here = [&](const Entry& each) {
-    return !each.has_right || (each.kind != kOthers && std::ranges::count(entries, each) > 0);
-  };
-  if (std::ranges::all_of(entries, &Entry::has_right)) return true;
-  return Include(all.owner) &&
-         (entries == all.entries ||
-          (std::ranges::none_of(entries, shuts_out) && std::ranges::all_of(all.entries, is_here)));
-}
-
-// The folders around a file, the innermost first. Whatever others move meanwhile, each lies in the next one. None where
-// the path does not lead to the file any more.
-std::vector<FileRights> FoldersAround(fs::path path, const FileRights& file) {
-  const std::string name = path.filename();
-  const bool is_missing = file.status.st_nlink == 0;
-  OwnedFile folder;
-  do {
-    path = path.parent_path();
-    folder = open(path.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
-  } while (folder < 0 && is_missing && path.has_relative_path());
-  std::string at = "/proc/self/fd/" + std::to_string(folder) + '/';
-  if (!is_missing && !FileRights(at + name).IsOfOneFile(file)) return {};
-  std::vector<FileRights> folders;
-  for (at += '.';; at += "/..") {
-    const FileRights next(at);
-    if (!folders.empty() && next.IsOfOneFile(folders.back())) return folders;
-    folders.push_back(next);
+// Whether he gets there, too. The folders around his own file count as open to him, whoever has brought it there.
+bool Reaches(const Author& he, const fs::path& path) {
+  for (fs::path folder = path.parent_path();; folder = folder.parent_path()) {
+    if (he.file.starts_with((folder / "").native()) || !folder.has_relative_path()) return true;
+    if (!Gives(FileRights(folder), he, S_IXOTH)) return false;
   }
 }
-
-// Whoever owns a file answers for what stands in it, also where he lets others write it.
-struct Author {
-  Author() = default;
-  Author(const std::string& path, const FileRights& rights) : file(path) {
-    if (!rights.status.st_mode) return;
-    owner = rights.status.st_uid;
-    group = rights.status.st_gid;
-    // Closed to all but somebody whom nobody knows, and yet opened: on some network disks so are the user's own.
-    const bool is_closed = S_ISREG(rights.status.st_mode) && !(rights.status.st_mode & 077);
-    if (is_closed && !IsKnown(owner) && geteuid() != 0) owner = geteuid();
-    if (!IsTrusted() || !rights.authors.empty()) passed = FoldersAround(path, rights);
-  }
-  bool IsTrusted() const { return IsFriend(owner); }
-
-  std::string file;
-  uid_t owner = kAnybody;  // of a missing one, which may be there by now
-  gid_t group = -1;
-  std::vector<FileRights> passed;  // around his file, whoever has brought it there
-};
-
-bool CanReach(const Author& somebody, const std::vector<FileRights>& folders) {
-  const auto lets_in = [&](const FileRights& folder) {
-    const auto is_it = [&](const FileRights& each) { return each.IsOfOneFile(folder); };
-    return std::ranges::any_of(somebody.passed, is_it) || Readers(folder).Include(somebody.owner);
-  };
-  return !folders.empty() && std::ranges::all_of(folders, lets_in);
-}
-
-// A container does not know all accounts, or takes them for others. But whoever could put his file beside another one is
-// in the group that both have, where no others may write the folder.
-bool CanUse(const Author& somebody, const std::vector<FileRights>& folders, const FileRights& file,
-            bool writes) {
-  if (!CanReach(somebody, folders)) return false;
-  const FileRights& around = folders.front();
-  const bool is_beside = !somebody.passed.empty() && around.IsOfOneFile(somebody.passed.front()) &&
-                         !(around.status.st_mode & S_IWOTH) && around.list.empty();
-  return Readers(file, writes)
-      .Include(somebody.owner, is_beside ? std::optional(somebody.group) : std::nullopt);
-}
-
-// The user's own link may lead to a file of others, who say what stands there.
-std::string Followed(const std::string& file) {
-  std::error_code error;
-  return fs::canonical(file, error);
-}
-
-// What the user has named himself, without links.
-class OwnPaths {
- public:
-  void Add(const std::string& path) {
-    const std::lock_guard turn(lock_);
-    paths_.insert(Followed(path));
-  }
-  bool Hold(fs::path end) const {
-    const std::lock_guard turn(lock_);
-    if (paths_.empty()) return false;
-    while (end.has_relative_path() && !paths_.contains(end)) end = end.parent_path();
-    return end.has_relative_path();
-  }
-
- private:
-  mutable std::mutex lock_;
-  std::set<std::string> paths_;
-};
-
-// What this process is making, by its numbers: others may give its name to something else.
-struct MadeByProcess {
-  static MadeByProcess& All() {
-    static auto* made = new MadeByProcess;  // outlives every static object that has made something
-    return *made;
-  }
-  static std::string KeyOf(const struct stat& file) {
-    return std::to_string(file.st_dev) + ':' + std::to_string(file.st_ino);
-  }
-  bool Holds(const FileRights& file) {
-    const std::lock_guard turn(lock);
-    return keys.contains(KeyOf(file.status));
-  }
-  std::mutex lock;
-  std::multiset<std::string> keys;
-};
 
 }  // namespace
 
-struct Original {
-  fs::path path;  // without links
-  Readers readers;
-};
+// ---- Who names a path --------------------------------------------------------------------------
 
-struct NamingFile {
-  bool HasOwn(const std::string& end) const {
-    return own.Hold(end) || (outer && outer->HasOwn(end));
-  }
-
-  const Author author;
-  const NamedBy outer;   // that names this file
-  mutable OwnPaths own;  // in place of what the file says
-};
-
-static void AddAuthors(const std::string& file, const FileRights& rights, NamedBy* by) {
-  Author author(file, rights);
-  const auto add = [&] {
-    if (!author.IsTrusted()) *by = std::make_shared<const NamingFile>(author, *by);
-  };
-  add();
-  const String others = ToWide(rights.authors);
-  for (const String& each : DelimitedList(others, u",", /*trim=*/false, /*drop_empty=*/true)) {
-    author.owner = ToNumber<uint32_t>(std::u16string_view(each));
-    add();
-  }
+// Each owner answers for the last of his files that led there.
+void AddAuthor(const std::string& end, const FileRights& file, NamedBy* by) {
+  const struct stat& status = file.status;
+  if (!status.st_mode || IsFriend(status.st_uid)) return;
+  // Where everybody may write, the folder may have given the file its group.
+  const mode_t around = FileRights(FolderOf(end) + "/.").status.st_mode;
+  std::erase_if(*by, [&](const Author& known) { return known.owner == status.st_uid; });
+  by->push_back({end, status.st_uid, around & S_IWOTH ? gid_t(-1) : status.st_gid});
 }
 
-// The user answers for what he has named himself, whoever has it opened.
-static NamedBy NamerOf(const std::string& path) {
-  std::error_code error;
-  const NamedBy by = OnBehalfOf::Current();
-  return by && by->HasOwn(fs::weakly_canonical(fs::absolute(path, error), error)) ? nullptr : by;
-}
-
-NamedBy AuthorOf(const std::string& end, const FileRights& opened) {
-  NamedBy by = NamerOf(end);
-  AddAuthors(end, opened, &by);
-  return by;
-}
+namespace {
 
 // Who has made the links on the way names what they lead to, too. `end` becomes the path without any.
-static bool FollowLinks(const std::string& native_path, std::string* end, NamedBy* by) {
+bool FollowLinks(const std::string& native_path, std::string* end, NamedBy* by) {
   constexpr int kMostLinks = 40;  // as the system
   std::error_code error;
+  *end = native_path;
   fs::path path = fs::absolute(native_path, error), at;
   int links = 0;
   for (auto part = path.begin(); part != path.end() && links <= kMostLinks;) {
@@ -278,73 +119,78 @@ static bool FollowLinks(const std::string& native_path, std::string* end, NamedB
     part = path.begin();
     at.clear();
     ++links;
-    // Root's, also where a container hides his number: in his folder, and on the way to the user's home.
-    const std::string home = ToUtf8(GetEnvironment("HOME")) + '/';
-    if (FolderOf(link) == "/" || home.starts_with(link + '/')) continue;
     const FileRights rights(held);
-    AddAuthors(link, rights, by);
-    if (!MayBeWritten(rights.status.st_uid, link)) {
+    AddAuthor(link, rights, by);
+    if (!IsFriend(rights.status.st_uid) && !MayBeWritten(rights.status.st_uid, link)) {
       return Refuse(ToWide(link) + u" is another user's link in a folder of everybody.");
     }
   }
-  if (links > 0 && links <= kMostLinks) *end = at.lexically_normal();
+  if (links <= kMostLinks) *end = at.lexically_normal();
   return true;
 }
 
-bool MayUse(const NamedBy& by, const std::string& path, const FileRights& opened, bool writes) {
-  if (!by) return true;
+// As it was written, where no link leads elsewhere.
+std::string AsNamed(const std::string& path, const std::string& end) {
   std::error_code error;
-  const fs::path end = fs::weakly_canonical(fs::absolute(path, error), error);
-  const NamedBy named = OnBehalfOf::Current();
-  const std::vector<FileRights> folders = FoldersAround(end, opened);
-  const auto is_made = [](const FileRights& each) { return MadeByProcess::All().Holds(each); };
-  for (const NamingFile* file = by.get(); file; file = file->outer.get()) {
-    if (file == named.get() && (is_made(opened) || std::ranges::any_of(folders, is_made))) {
-      return true;
-    }
-    if (CanUse(file->author, folders, opened, writes)) continue;
-    const String verb = writes ? u"write" : u"read";
-    const bool can_tell = access("/proc/self/fd", X_OK) == 0;  // by FoldersAround
-    Refuse(ToWide(file->author.file) + u" leads to " + ToWide(end.native()) +
-           (can_tell ? u", and who has written it is not known to be able to " + verb +
-                           u" that. Name it yourself, change the rights of one of them, or put "
-                           u"your own copy in the place of the first."
-                     : u", and without /proc nobody can tell whether its owner may " + verb +
-                           u" that."));
-    if (named) namer->refusal_ = ComPtr<IErrorInfo>(ErrorOfThread::Own());
-    return false;
-  }
-  return true;
+  return fs::absolute(path, error).lexically_normal() == end ? path : end;
 }
 
-bool OpenNamed(const std::string& path,
-               const std::function<FileRights(const std::string& end)>& open, NamedBy* author) {
+// Links may lead to a file of others, who say what stands there.
+std::string Followed(const std::string& file) {
   std::error_code error;
-  const bool is_open = IsOpened(path);
-  std::string end = is_open ? fs::read_symlink(path, error).native() : path;
-  NamedBy by = NamerOf(end);
-  if (!is_open && !FollowLinks(path, &end, &by)) return false;
-  // Nothing is said of what is closed to them, not even whether it is there.
-  if (by && !is_open && !MayUse(by, end, FileRights(end), /*writes=*/false)) return false;
-  const FileRights opened = open(is_open ? path : end);
-  if (by && !MayUse(by, end, opened, /*writes=*/false)) return false;
+  return fs::weakly_canonical(fs::absolute(file, error), error);
+}
+
+}  // namespace
+
+// What this process makes for a file of others, it reads for that, too.
+bool MayUse(const NamedBy& by, const std::string& path, const FileRights& file, mode_t right) {
+  const auto is_closed = [&](const Author& he) {
+    return !Gives(file, he, right) || !Reaches(he, path);
+  };
+  const auto closed = std::ranges::find_if(by, is_closed);
+  if (closed == by.end() || ScratchHold::IsOfThisProcess(path)) return true;
+  const String verb = right & S_IWOTH ? u"write" : u"read";
+  Refuse(
+      ToWide(closed->file) + u" leads to " + ToWide(path) +
+      u", and who has written it is not known to be able to " + verb +
+      u" that. Change the rights of one of them, or put your own copy in the place of the first.");
+  if (namer && !namer->file_.empty()) namer->refusal_ = ComPtr<IErrorInfo>(ErrorOfThread::Own());
+  return false;
+}
+
+bool MayRead(const std::string& path, std::string* end, NamedBy* author) {
+  const bool is_open = IsOpened(path);  // perhaps without a name
+  std::error_code error;
+  std::string found = is_open ? fs::read_symlink(path, error).native() : path;
+  NamedBy by = OnBehalfOf::Current();
+  if (!is_open && !FollowLinks(path, &found, &by)) return false;
+  const FileRights file(found);
+  if (!MayUse(by, found, file, S_IROTH)) return false;
   if (author) {
-    AddAuthors(end, opened, &by);
+    AddAuthor(found, file, &by);
     *author = std::move(by);
   }
+  if (end) *end = is_open ? path : AsNamed(path, found);
   return true;
 }
 
-bool MayFollowLinks(const std::string& path, std::string* end, bool writes) {
-  std::string found = path;
+bool MayWriteThrough(const std::string& path, std::string* end) {
   NamedBy by;
-  if (!FollowLinks(path, &found, &by) || !MayUse(by, found, FileRights(found), writes))
+  std::string found;
+  if (!FollowLinks(path, &found, &by) || !MayUse(by, found, FileRights(found), S_IWOTH)) {
     return false;
-  if (end) *end = found;
+  }
+  *end = AsNamed(path, found);
   return true;
 }
 
-int OpenWithoutLinks(const std::string& path, int flags) {
+bool CanRead(uid_t somebody, const FileRights& file) {
+  return IsFriend(somebody) || Gives(file, {{}, somebody, gid_t(-1)}, S_IROTH);
+}
+
+// Opens a path that has no links, whatever others put there meanwhile. Old systems look at the last name alone.
+static int OpenWithoutLinks(const std::string& path, int flags) {
   const open_how how = {static_cast<uint64_t>(flags), /*mode=*/0, RESOLVE_NO_SYMLINKS};
   const int file = syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof(how));
   return file < 0 && (errno == ENOSYS || errno == EPERM) ? open(path.c_str(), flags) : file;
@@ -354,19 +200,16 @@ FilePlace::FilePlace(const std::string& native_path) : error(ENOTDIR) {
   if (native_path.empty()) return;
   const std::string whole = native_path.substr(0, native_path.find_last_not_of('/') + 1);
   name = whole.substr(whole.rfind('/') + 1);
-  std::error_code ignored;
-  std::string end = fs::absolute(FolderOf(whole), ignored);
+  std::string end;
   NamedBy by;
   error = EACCES;
-  if (!FollowLinks(end, &end, &by)) return;
-  end = fs::path(end).lexically_normal();
+  if (!FollowLinks(FolderOf(whole), &end, &by)) return;
   path = fs::path(end) / name;
   folder = BesideStreams(OpenWithoutLinks(end, O_PATH | O_DIRECTORY | O_CLOEXEC));
   if (folder < 0) {
     error = errno;
-  } else if (by) {
-    const FileRights opened("/proc/self/fd/" + std::to_string(folder) + "/.");
-    if (!MayUse(by, end, opened, /*writes=*/true)) folder = -1;
+  } else if (!MayUse(by, end, FileRights(int{folder}), S_IWOTH | S_IXOTH)) {
+    folder = -1;
   }
 }
 
@@ -375,8 +218,6 @@ std::string FilePlace::Opened() const {
   return access(opened.c_str(), X_OK) == 0 ? opened + name : path;
 }
 
-bool CanRead(uid_t somebody, const FileRights& file) { return Readers(file).Include(somebody); }
-
 OnBehalfOf::OnBehalfOf(NamedBy file) : file_(std::move(file)), outer_(namer) { namer = this; }
 
 OnBehalfOf::~OnBehalfOf() {
@@ -384,133 +225,111 @@ OnBehalfOf::~OnBehalfOf() {
   if (refusal_ && outer_ && outer_->file_ == file_) outer_->refusal_ = refusal_;
 }
 
-NamedBy OnBehalfOf::Current() { return namer ? namer->file_ : nullptr; }
-
-void OnBehalfOf::AddOwn(const std::string& path) {
-  if (Current()) Current()->own.Add(path);
-}
-
-std::string OnBehalfOf::AddMade(const std::string& path) {
-  struct stat made;
-  if (stat(path.c_str(), &made) != 0) return {};
-  const std::lock_guard turn(MadeByProcess::All().lock);
-  return *MadeByProcess::All().keys.insert(MadeByProcess::KeyOf(made));
-}
-
-void OnBehalfOf::RemoveMade(const std::string& added) {
-  const std::lock_guard turn(MadeByProcess::All().lock);
-  MadeByProcess::All().keys.extract(added);
-}
+NamedBy OnBehalfOf::Current() { return namer ? namer->file_ : NamedBy(); }
 
 void OnBehalfOf::Check(HRESULT hr) const {
   if (refusal_) SetErrorInfo(refusal_.Get());
   Vrel::Check(refusal_ ? E_ACCESSDENIED : hr);
 }
 
-bool IsSame(const NamedBy& by, const NamedBy& other) {
-  const NamingFile *a = by.get(), *b = other.get();
-  while (a != b && a && b && a->author.file == b->author.file &&
-         a->author.owner == b->author.owner) {
-    a = a->outer.get();
-    b = b->outer.get();
-  }
-  return a == b;
+// ---- What is made of files ---------------------------------------------------------------------
+
+struct Original {
+  std::string path;  // without links
+  FileRights rights;
+};
+
+namespace {
+
+// Who may read a file, or enter a folder: its group (010) and all others (001).
+mode_t ReadersOf(const FileRights& file) {
+  const mode_t mode = file.status.st_mode;
+  return (S_ISDIR(mode) ? mode : mode >> 2) & 011;
 }
 
-bool MayBePartOf(const NamedBy& whole, const NamedBy& part) {
-  const NamingFile* file = part.get();
-  while (file && whole && file != whole.get() && file->author.owner == whole->author.owner &&
-         IsKnown(file->author.owner)) {
-    file = file->outer.get();
-  }
-  return !file || file == whole.get();
+// Whether all who may read one file may read the other one, too. Nobody asks who is in a group.
+bool IsOpenTo(const FileRights& readers, const FileRights& file) {
+  const auto listed = [](const FileRights& each) {  // between the owner and the last two entries
+    return each.list.size() < 28 ? std::string() : each.list.substr(12, each.list.size() - 28);
+  };
+  if (ReadersOf(file) == 011) return true;
+  return CanRead(readers.status.st_uid, file) &&
+         (!ReadersOf(readers) ||
+          (!(ReadersOf(readers) & ~ReadersOf(file)) && listed(file) == listed(readers) &&
+           file.status.st_gid == readers.status.st_gid));
 }
+
+// Some disks have no rights: everybody can read whatever is stored there, also what the user copies himself.
+bool KeepsRights(const std::string& folder) {
+  CFile made;  // for its owner only
+  return !made.CreateScratch(ScratchHold::NewPath(ToWide(folder))) ||
+         !ReadersOf(FileRights(made.Descriptor()));
+}
+
+}  // namespace
 
 AsPrivateAs::AsPrivateAs(const StringArray& originals) : outer_(innermost) {
-  for (const String& original : originals) {
-    const std::string path = NativePath(original);
-    Put(path, FileRights(Followed(path)));
-  }
+  for (const String& original : originals) Put(NativePath(original));
   innermost = this;  // last: without memory there is no object
 }
 
 AsPrivateAs::~AsPrivateAs() { innermost = outer_; }
 
 void AsPrivateAs::Add(const std::string& path) {
-  if (innermost) Add(path, FileRights(Followed(path)));
+  for (AsPrivateAs* each = innermost; each; each = each->outer_) each->Put(path);
 }
 
-void AsPrivateAs::Add(const std::string& path, const FileRights& opened) {
-  AsPrivateAs* unaware = innermost;  // hardly ever any: a table is read page by page
-  const std::pair name(path, opened.status.st_ino);
-  while (unaware && unaware->originals_.contains(name)) unaware = unaware->outer_;
-  if (!unaware) return;
-  const FileRights now(path);  // its owner may have changed them
-  for (AsPrivateAs* each = innermost; each; each = each->outer_) {
-    each->Put(path, now.IsOfOneFile(opened) ? now : opened);
+void AsPrivateAs::Put(const std::string& path) {
+  if (originals_.contains(path)) return;  // as usual: a table is read page by page
+  const std::string end = Followed(path);
+  const FileRights rights(end);
+  // A pipe says nothing of those who may read what comes out of it, nor does a file that is not finished.
+  if (S_ISREG(rights.status.st_mode) && !ScratchHold::IsName(fs::path(end).filename().native())) {
+    originals_.emplace(path, Original{end, rights});
   }
 }
 
-void AsPrivateAs::Put(const std::string& path, const FileRights& file) {
-  // A pipe says nothing of those who may read what comes out of it, nor does a file that is not finished.
-  if (!S_ISREG(file.status.st_mode)) return;
-  const std::pair name(path, file.status.st_ino);
-  if (originals_.contains(name)) return;
-  if (MadeByProcess::All().Holds(file)) return;
-  originals_.emplace(name, Original{Followed(path), Readers(file)});
-}
-
-StringArray AsPrivateAs::FindClosed(const std::function<bool(const Original&)>& is_open) {
-  StringArray closed;
+StringArray AsPrivateAs::Find(const std::function<bool(const Original&)>& is_it) {
+  StringArray found;
   for (const AsPrivateAs* each = innermost; each; each = each->outer_) {
     for (const auto& [name, original] : each->originals_) {
-      if (!is_open(original)) closed.push_back(ToWide(original.path.native()));
+      if (is_it(original)) found.push_back(ToWide(original.path));
     }
   }
-  return closed;
+  return found;
 }
 
-mode_t AsPrivateAs::RightsOfNew(const std::string& path) {
-  if (!innermost) return 0666;
-  const std::string folder = FolderOf(path);
-  const struct stat around = FileRights(folder + "/.").status;
-  FileRights made("");
-  made.status.st_uid = geteuid();
-  made.status.st_gid = around.st_mode & S_ISGID ? around.st_gid : getegid();
-  made.list = FileRights::ListOf(folder.c_str(), getxattr, "system.posix_acl_default");
-  for (const mode_t rights : {0666, 0660}) {
-    made.status.st_mode = rights;
-    const Readers readers(made);
-    const auto is_open = [&](const Original& each) { return each.readers.Include(readers); };
-    if (FindClosed(is_open).empty()) return rights;
+StringArray AsPrivateAs::FindClosedTo(const FileRights& readers) {
+  return Find([&](const Original& each) { return !IsOpenTo(readers, each.rights); });
+}
+
+bool AsPrivateAs::AreOpen() {
+  return Find([](const Original& each) { return ReadersOf(each.rights) != 011; }).empty();
+}
+
+void AsPrivateAs::Close(int made) {
+  const mode_t usual = FileRights(made).status.st_mode & 0777;
+  for (const mode_t rights : {usual & 0770, mode_t{0600}}) {
+    if (FindClosedTo(FileRights(made)).empty()) return;
+    fchmod(made, rights);
   }
-  return 0600;
 }
 
 StringArray AsPrivateAs::ClosedTo(const std::string& path) {
-  const auto can_anybody_reach = [](const std::string& file) {
-    return CanReach({}, FoldersAround(file, FileRights(file)));
-  };
+  const Author anybody = {{}, uid_t(-1), gid_t(-1)};
   const std::string end = Followed(path);
-  if (!Readers(FileRights(end)).Include(kAnybody) || !can_anybody_reach(end)) return {};
-  return FindClosed([&](const Original& each) { return can_anybody_reach(each.path); });
-}
-
-// Some disks have no rights: everybody can read whatever is stored there, also what the user copies himself.
-static bool KeepsRights(const std::string& folder) {
-  CFile made;  // for its owner only
-  return !made.CreateScratch(ScratchHold::NewPath(ToWide(folder))) ||
-         !(FileRights(made.Descriptor()).status.st_mode & (S_IRWXG | S_IRWXO));
+  if (!Gives(FileRights(end), anybody, S_IROTH) || !Reaches(anybody, end)) return {};
+  return Find([&](const Original& each) { return !Reaches(anybody, each.path); });
 }
 
 bool AsPrivateAs::MayReplace(const std::string& path, const FileRights& there) {
-  if (!innermost || !S_ISREG(there.status.st_mode)) return true;        // nobody reads a link
-  std::vector<FileRights> ways = FoldersAround(Followed(path), there);  // or nobody else gets there
-  ways.push_back(there);
-  const StringArray closed = FindClosed([&](const Original& each) {
-    return std::ranges::any_of(
-        ways, [&](const FileRights& way) { return each.readers.Include(Readers(way)); });
-  });
+  if (!innermost || !S_ISREG(there.status.st_mode)) return true;  // nobody reads a link
+  const StringArray closed = FindClosedTo(there);
+  // Or nobody else gets there.
+  for (fs::path folder = Followed(path); !closed.empty() && folder.has_relative_path();) {
+    folder = folder.parent_path();
+    if (FindClosedTo(FileRights(folder)).empty()) return true;
+  }
   return closed.empty() || !KeepsRights(FolderOf(path)) ||
          Refuse(ToWide(path) + u" is open to users who may not read " + closed[0] +
                 u", of which it would be made. Change the rights of one of them.");

@@ -2,7 +2,7 @@
 //
 // A path that stands in a file, or in a link, is followed only where the owner of that file could read what it leads to.
 // Else others could have the user copy for them what they may not read. This is asked where files are opened to
-// be read (CFile, Store). Who opens what a file names only says so:
+// be read (CFile, Store), of their paths. Who opens what a file names only says so:
 //
 //   NamedBy author;
 //   ReadWholeFile(file, &text, kLargestDocument, &author);
@@ -28,9 +28,8 @@
 
 #include <functional>
 #include <map>
-#include <memory>
 #include <string>
-#include <utility>
+#include <vector>
 
 #include "platform/com/com.h"
 #include "platform/core/text.h"
@@ -41,27 +40,25 @@ namespace Vrel {
 struct FileRights;
 struct Original;
 
-// All paths are native ones. The gate for what is read: `open` gets the path without links, opens it with none on the way
-// and tells what it has opened, whatever others exchange meanwhile. All in whose names it is read have to be able to read
-// that, and so has who has made a link on the way. False leaves the reason, also for another user's link in a folder of
-// everybody. `author` becomes who answers for what stands there.
-bool OpenNamed(const std::string& path,
-               const std::function<FileRights(const std::string& end)>& open,
-               NamedBy* author = nullptr);
-// The last for what is open already. It has that path without links.
-NamedBy AuthorOf(const std::string& end, const FileRights& opened);
-// Opens a path that has no links, whatever others put there meanwhile. Old systems look at the last name alone.
-int OpenWithoutLinks(const std::string& path, int flags);
-// Whether the same files name what is opened, as when one of them was opened twice.
-bool IsSame(const NamedBy& by, const NamedBy& other);
-// Whether a file that was opened in the name of another one may become a part of that, as if its owner had written it.
-bool MayBePartOf(const NamedBy& whole, const NamedBy& part);
+// The owner of a file answers for what stands in it, also where he lets others write it.
+struct Author {
+  bool operator==(const Author&) const = default;
 
-// Only whether the links on the way may be followed, for what is opened by other means, and perhaps written in place. `end`
-// becomes the path without them, and stays where the answer is false.
-bool MayFollowLinks(const std::string& path, std::string* end = nullptr, bool writes = false);
+  std::string file;  // without links
+  uid_t owner;
+  gid_t group;
+};
 
-// By the rights of the file alone. In doubt he cannot.
+// All paths are native ones. The gate for what is read: all in whose names it is read have to be able to read what the path
+// leads to, and so has who has made a link on the way. `end` becomes the path without links, and `author` who answers
+// for what stands there. False leaves the reason, also for another user's link in a folder of everybody.
+bool MayRead(const std::string& path, std::string* end = nullptr, NamedBy* author = nullptr);
+// Adds the owner of a file that is read already.
+void AddAuthor(const std::string& end, const FileRights& file, NamedBy* by);
+// Only whether the links on the way may be followed, for what is written in place by other means.
+bool MayWriteThrough(const std::string& path, std::string* end);
+
+// By the rights of the file alone.
 bool CanRead(uid_t somebody, const FileRights& file);
 
 class [[nodiscard]] OnBehalfOf {
@@ -73,18 +70,13 @@ class [[nodiscard]] OnBehalfOf {
   OnBehalfOf& operator=(const OnBehalfOf&) = delete;
 
   static NamedBy Current();
-  // The user has named the path himself to whatever the file made, such as an open locator.
-  static void AddOwn(const std::string& path);
-  // This process is making what lies there, and reads it for anybody until the answer is removed.
-  static std::string AddMade(const std::string& path);
-  static void RemoveMade(const std::string& added);
   // Throws what was refused meanwhile, else the failure of a call: some do without what they cannot read, or do not say
   // why.
   void Check(HRESULT hr) const;
 
  private:
-  friend bool MayUse(const NamedBy& by, const std::string& end, const FileRights& opened,
-                     bool writes);
+  friend bool MayUse(const NamedBy& by, const std::string& path, const FileRights& file,
+                     mode_t right);
   const NamedBy file_;
   OnBehalfOf* const outer_;
   ComPtr<IErrorInfo> refusal_;
@@ -100,10 +92,10 @@ class [[nodiscard]] AsPrivateAs {
 
   // For the gates, with native paths. One more original of all that live:
   static void Add(const std::string& path);
-  // The same of a file that is open, whatever has its name by now.
-  static void Add(const std::string& path, const FileRights& opened);
-  // Less the user's mask:
-  static mode_t RightsOfNew(const std::string& path);
+  // Takes from a new file the rights that its originals do not give.
+  static void Close(int made);
+  // Whether everybody may read all originals.
+  static bool AreOpen();
   // Whether what was made of the originals may stand at the path with the rights of what is there. False leaves the
   // reason.
   static bool MayReplace(const std::string& path, const FileRights& there);
@@ -111,12 +103,12 @@ class [[nodiscard]] AsPrivateAs {
   static StringArray ClosedTo(const std::string& path);
 
  private:
-  void Put(const std::string& path, const FileRights& file);
-  static StringArray FindClosed(const std::function<bool(const Original&)>& is_open);
+  void Put(const std::string& path);
+  static StringArray Find(const std::function<bool(const Original&)>& is_it);
+  static StringArray FindClosedTo(const FileRights& readers);
 
   AsPrivateAs* const outer_;
-  // As they were when they were read, whatever has their names later.
-  std::map<std::pair<std::string, ino_t>, Original> originals_;
+  std::map<std::string, Original> originals_;  // with their rights when they were read
 };
 
 }  // namespace Vrel

@@ -116,10 +116,10 @@ bool SystemMemory(SystemMemoryInfo* out) {
 
 bool IsFriend(uint32_t user) {
   static const char here = 0;
-  struct stat library;
+  struct stat library, root;
   return user == geteuid() || user == 0 ||
-         (IsKnown(user) && stat(ToUtf8(LibraryPath(&here)).c_str(), &library) == 0 &&
-          user == library.st_uid);
+         (stat(ToUtf8(LibraryPath(&here)).c_str(), &library) == 0 && user == library.st_uid) ||
+         (stat("/", &root) == 0 && user == root.st_uid);
 }
 
 String NameOfUser(uint32_t id) {

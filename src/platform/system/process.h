@@ -23,7 +23,8 @@ struct SystemMemoryInfo {
 };
 bool ProcessMemory(ProcessMemoryInfo* out);
 bool SystemMemory(SystemMemoryInfo* out);
-// Whether an account can act as this user anyway: he himself, root, and who has made the library that runs here.
+// Whether an account can act as this user anyway: he himself, root, by whatever number a container shows him, and who has
+// made the library that runs here.
 bool IsFriend(uint32_t user);
 String NameOfUser(uint32_t id);  // the number itself where it has no name, as in a container
 String GetUserName();            // owner of locators; a dot becomes "_"

@@ -157,6 +157,7 @@ ComPtr<IXMLDOMDocument> NewXmlDocument();
 HRESULT ReadXmlDocument(std::string_view bytes, const char16_t* path, IXMLDOMDocument** out);
 // Who answers for what a document names: the file at its address may be another one by now.
 NamedBy NamerOf(IXMLDOMNode* node);
+void SetNamer(IXMLDOMNode* node, NamedBy by);
 // As selectNodes, for an expression from others: a short one can take years. Fails when it needs
 // more than `steps`, and takes off what it needs; 0 are left then. A plain search takes up to 10
 // for each node of the document, and one for each 8 bytes of text that is compared.

@@ -519,6 +519,10 @@ NamedBy NamerOf(IXMLDOMNode* node) {
   return place && !place->tree->url.empty() ? place->tree->by : OnBehalfOf::Current();
 }
 
+void SetNamer(IXMLDOMNode* node, NamedBy by) {
+  if (const NodePlace* place = NodePlace::Of(node)) place->tree->by = std::move(by);
+}
+
 HRESULT SelectXmlNodes(IXMLDOMNode* node, const char16_t* xpath, uint64_t* steps,
                        IXMLDOMNodeList** out) {
   return GuardOut(out, [&] {

@@ -14,6 +14,7 @@
 #include <unordered_set>
 
 #include "platform/core/text.h"
+#include "platform/system/privacy.h"
 #include "platform/xml/xml.h"
 
 namespace Vrel {

@@ -6,7 +6,6 @@
 #include <memory>
 #include <utility>
 
-#include "platform/system/owners.h"
 #include "platform/system/privacy.h"
 #include "storage/locator/check_sum.h"
 
@@ -23,7 +22,7 @@ constexpr uint32_t kPageAndLink = kPage + 8;
 HRESULT FileStorage::Open(const char16_t* path) {
   return Guard([&] {
     if (!file_.Open(path, FileMode::kRead)) return HResultFromSystemError(LastError());
-    AsPrivateAs::Add(NativePath(path), FileRights(file_.Descriptor()));
+    AsPrivateAs::Add(NativePath(path));
     std::string image;
     std::vector<int64_t> pages;
     for (int64_t next = 0; next >= 0;) {

@@ -214,12 +214,8 @@ HRESULT ReferenceDataTable::SetDataset(IUnknown* dataset) {
     const ComPtr<IFeatureClass> shapes = table.As<IFeatureClass>();
     if (shapes) Check(shapes->GetShapeFieldName(shape_field.Out()));
 
-    BString path;
-    Check(workspace->GetPath(path.Out()));
     context_->assigned.reserve(context_->assigned.size() + 1);
     Check(ApplyChanges(properties, changes));
-    const OnBehalfOf by(context_->file);
-    OnBehalfOf::AddOwn(NativePath(path));
     context_->workspace = std::move(workspace);
     std::erase(context_->assigned, name_);
     context_->assigned.push_back(name_);

@@ -30,7 +30,7 @@
 #include "module/values/properties.h"
 #include "platform/com/com.h"
 #include "platform/core/text.h"
-#include "platform/system/files.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 

@@ -1,18 +1,15 @@
 #include "module/xml/xml.h"
 
-#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
-#include <atomic>
 #include <filesystem>
 #include <fstream>
-#include <map>
-#include <thread>
 
 #include "new_process.h"
 #include "platform/com/failure.h"
 #include "platform/system/files.h"
+#include "platform/system/privacy.h"
 #include "platform/xml/documents.h"
 #include "temp_folder.h"
 
@@ -222,36 +219,19 @@ TEST_F(XmlIncludesTest, LeadNowhereElse) {
   });
 }
 
-// Others may exchange the folders of their own file and of a private one while a document is read.
-TEST_F(XmlIncludesTest, BringInNothingOfOtherOwners) {
+// Else whoever may write the folder would name files of the user there.
+TEST_F(XmlIncludesTest, OfAColleagueMakeHimAnswerForTheWhole) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
-  constexpr uid_t kOther = 1234;
-  const std::string theirs = folder_.Native() + "/theirs", own = folder_.Native() + "/own";
-  for (const std::string& each : {theirs, own}) {
-    std::filesystem::create_directory(each);
-    std::ofstream(each + "/top.xml") << "<a><include uri='part.xml'/></a>";
-    std::ofstream(each + "/part.xml") << (each == own ? "<private/>" : "<open/>");
+  Write(u"top.xml", "<a><include uri='part.xml'/><include uri='other.xml'/></a>");
+  Write(u"part.xml", "<part/>");
+  Write(u"other.xml", "<other/>");
+  for (const uid_t owner : {0, 1234}) {
+    ASSERT_EQ(0, chown((folder_.Native() + "/part.xml").c_str(), owner, owner));
+    Document document;
+    ASSERT_EQ(S_OK, LoadXmlDocument((folder_ / u"top.xml").c_str(), true, document.Out()));
+    EXPECT_EQ(MarkupOf(Top(document).Get()), "<a><part/><other/></a>");
+    EXPECT_EQ(owner == 0, NamerOf(document.Get()).empty());
   }
-  ASSERT_EQ(0, chmod(folder_.Native().c_str(), 0755));
-  ASSERT_EQ(0, chown((theirs + "/part.xml").c_str(), kOther, kOther));
-  EXPECT_EQ(Load(u"theirs/top.xml"), "80004005");
-  ASSERT_EQ(0, chown((theirs + "/top.xml").c_str(), kOther, kOther));
-  EXPECT_EQ(Load(u"theirs/top.xml"), "<a><open/></a>");
-
-  std::ofstream(own + "/top.xml") << "<own/>";
-  ASSERT_EQ(0, chmod(own.c_str(), 0700));
-  std::atomic<bool> is_done = false;
-  std::thread exchange([&] {
-    while (!is_done) {
-      renameat2(AT_FDCWD, theirs.c_str(), AT_FDCWD, own.c_str(), RENAME_EXCHANGE);
-    }
-  });
-  std::map<std::string, int> read;
-  for (int i = 0; i < 1000; ++i) ++read[Load(u"own/top.xml")];
-  is_done = true;
-  exchange.join();
-  EXPECT_GT(read["<a><open/></a>"], 0);
-  EXPECT_EQ(read["<a><private/></a>"], 0);
 }
 
 TEST_F(XmlIncludesTest, OfATextStayAsTheyAre) {

@@ -5,15 +5,12 @@
 #include <grp.h>
 #include <sys/stat.h>
 
-#include <atomic>
 #include <bit>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <limits>
-#include <thread>
 
-#include "author_of.h"
 #include "full_disk.h"
 #include "in_child.h"
 #include "platform/com/com_object.h"
@@ -476,22 +473,6 @@ TEST_F(ForeignFilesTest, GetNothingPrivateBehindAnotherName) {
   EXPECT_THAT(ReasonOfFailure(), HasSubstr("is open to users who may not read"));
 }
 
-// Nor what is made of it: the file that is read counts, not the one that has its name by now.
-TEST_F(ForeignFilesTest, StayClosedBehindAnotherName) {
-  const std::string file = ToUtf8(folder_ / kFile);
-  ASSERT_EQ(0, chmod(file.c_str(), 0600) | chmod(folder_.Native().c_str(), 0755));
-  const ComPtr<ITable> table = Create(Open().Get(), u"T");
-  std::filesystem::rename(file, file + ".away");
-  std::ofstream(file) << "open";
-  ASSERT_EQ(0, chmod(file.c_str(), 0644));
-  const AsPrivateAs original;
-  ComPtr<ICursor> cursor;
-  ComPtr<IRow> row;
-  ASSERT_EQ(S_OK, table->OpenCursor(nullptr, VARIANT_FALSE, cursor.Out()));
-  EXPECT_EQ(S_FALSE, cursor->NextRow(row.Out()));
-  EXPECT_EQ(0600u, AsPrivateAs::RightsOfNew(folder_.Native() + "/new"));
-}
-
 // Who may write the folder can put a journal or log there, and hold it open while the user writes.
 TEST_F(ForeignFilesTest, WriteNothingPrivateWhereOthersReadIt) {
   const std::string file = ToUtf8(folder_ / kFile);
@@ -571,64 +552,6 @@ TEST_F(ForeignFilesTest, DoNotLeadToPrivateOnes) {
               CreateObject<IWorkspaceFactory>(kEnterpriseWorkspaceFactoryClass)
                   ->OpenFromPath(ToWide(by).c_str(), 0, workspace.Out()));
   }
-}
-
-// Nor while somebody exchanges the folders of both all the time.
-TEST_F(ForeignFilesTest, DoNotChangePlacesWithPrivateOnes) {
-  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
-  const std::string theirs = folder_.Native() + "/theirs", own = folder_.Native() + "/own",
-                    by = folder_.Native() + "/by";
-  std::ofstream(by) << "";
-  ASSERT_EQ(0, chmod(folder_.Native().c_str(), 0755) | chown(by.c_str(), 65534, 0));
-  for (const std::string& each : {theirs, own}) {
-    ASSERT_EQ(0, mkdir(each.c_str(), each == own ? 0700 : 0755));
-    std::filesystem::copy(ToUtf8(folder_ / kFile), each + "/town.gpkg");
-    Store::Open(each + "/town.gpkg")->Run("CREATE TABLE " + QuoteName(each) + " (a)");
-    std::ofstream(each + "/by.rul") << (each == own ? "DATABASE=other.gpkg" : "DATABASE=town.gpkg");
-    const ComPtr<IWorkspace> folder = Open(ToWide(each), kFolderWorkspaceFactoryClass);
-    for (const char16_t* table : {u"town", u"other"}) {
-      InsertNames(Create(folder.Get(), table).Get(), {each == own ? u"private" : u"open"});
-    }
-  }
-  ASSERT_EQ(0, chown((theirs + "/by.rul").c_str(), 65534, 0));
-  std::atomic<bool> is_done = false;
-  std::thread exchange([&] {
-    while (!is_done) {
-      renameat2(AT_FDCWD, theirs.c_str(), AT_FDCWD, own.c_str(), RENAME_EXCHANGE);
-    }
-  });
-  int private_ones = 0;
-  const OnBehalfOf colleague(AuthorOf(by));
-  for (int i = 0; i < 1000; ++i) {
-    Guard([&] {
-      const std::shared_ptr<Store> store = Store::Open(own + "/town.gpkg");
-      private_ones += store->Prepare("SELECT 1 FROM sqlite_schema WHERE name = ?1", own).Step();
-    });
-    // Tables of two files in one query.
-    Guard([&] {
-      ComPtr<IWorkspace> folder;
-      ComPtr<IQueryDefinition> query;
-      ComPtr<ICursor> cursor;
-      Check(CreateObject<IWorkspaceFactory>(kFolderWorkspaceFactoryClass)
-                ->OpenFromPath(ToWide(own).c_str(), 0, folder.Out()));
-      Check(folder.As<ITableStore>()->CreateQuery(query.Out()));
-      query->PutTables(u"town, other");
-      query->PutFields(u"town.Name");
-      Check(query->Evaluate(cursor.Out()));
-      private_ones += ReadColumn(cursor.Get(), 0) == StringArray{u"private"};
-    });
-    // What a connection file names that the user opens.
-    Guard([&] {
-      const OnBehalfOf user;
-      const ComPtr<IWorkspace> named =
-          Open(ToWide(own + "/by.rul"), kEnterpriseWorkspaceFactoryClass);
-      const ComPtr<ITable> table = named ? OpenTable(named.Get(), u"town") : nullptr;
-      private_ones += table && ReadColumn(table.Get(), 1) == StringArray{u"private"};
-    });
-  }
-  is_done = true;
-  exchange.join();
-  EXPECT_EQ(0, private_ones);
 }
 
 // What the user takes for a new file of his own may be one that somebody else has put there, to read it.
