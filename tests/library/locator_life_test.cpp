@@ -1,6 +1,7 @@
 // What a host does with a locator once it is there: copies, moves, other names, packages. In the
 // end every one of them still finds an address, in a process that knows nothing of the others.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -97,6 +98,8 @@ void LocatorLife::Make() {
   // Its streets are still where they were.
   EXPECT_EQ(S_OK, other->RebuildLocator(u"Streets Copy 2", nullptr));
   EXPECT_EQ(S_OK, town->RenameLocator(u"Streets", u"STREETS"));
+  // A locator's own files are one thing, also where one of them is closed.
+  EXPECT_EQ(0, chmod(NativePath(folder_ / u"town/STREETS.lox").c_str(), 0600));
   EXPECT_EQ(S_OK, town->RebuildLocator(u"STREETS", nullptr));
   EXPECT_EQ(S_OK, town->CopyLocator(u"STREETS", u"Old"));
   EXPECT_EQ(S_OK, town->DeleteLocator(u"Old"));

@@ -259,6 +259,12 @@ bool IsOpenTo(const FileRights& readers, const FileRights& file) {
            file.status.st_gid == readers.status.st_gid));
 }
 
+// The files of a locator are one thing, as "Town.loc", "Town.loc.xml" and "Town.lox" beside each other.
+std::string LocatorOf(const fs::path& file) {
+  const std::string name = file.filename();
+  return file.parent_path() / name.substr(0, name.rfind(".lo"));
+}
+
 // Some disks have no rights: everybody can read whatever is stored there, also what the user copies himself.
 bool KeepsRights(const std::string& folder) {
   CFile made;  // for its owner only
@@ -324,7 +330,9 @@ StringArray AsPrivateAs::ClosedTo(const std::string& path) {
 
 bool AsPrivateAs::MayReplace(const std::string& path, const FileRights& there) {
   if (!innermost || !S_ISREG(there.status.st_mode)) return true;  // nobody reads a link
-  const StringArray closed = FindClosedTo(there);
+  const StringArray closed = Find([&](const Original& each) {
+    return !IsOpenTo(there, each.rights) && LocatorOf(each.path) != LocatorOf(Followed(path));
+  });
   // Or nobody else gets there.
   for (fs::path folder = Followed(path); !closed.empty() && folder.has_relative_path();) {
     folder = folder.parent_path();

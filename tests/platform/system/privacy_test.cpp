@@ -138,6 +138,15 @@ TEST_F(Privacy, WhatOthersReadIsNotReplacedByWhatTheyMayNot) {
   }
 }
 
+// Whoever closes one of them alone can go on saving it.
+TEST_F(Privacy, FilesOfALocatorAreOneThing) {
+  const AsPrivateAs index({ToWide(Write("St. John.lox", 0, 0, 0600))});
+  for (const auto& [file, is_done] :
+       {std::pair("St. John.loc", true), {"St. John.loc.xml", true}, {"St.loc", false}}) {
+    EXPECT_EQ(is_done, WriteWholeFile(ToWide(Write(file, 0, 0, 0644)), "x")) << file;
+  }
+}
+
 bool MayBeNamedIn(const std::string& target, const std::string& file) {
   const OnBehalfOf by(AuthorOf(file));
   std::string bytes;
