@@ -83,11 +83,11 @@ bool Done(int result, SystemCall call = SystemCall::kOther) {
   return result == 0 || FailFor(errno, call);
 }
 
-// What the path names, links followed; its last separators do not count.
+// What the path names, links followed; its last separators do not count. Nobody hears of what he may not read.
 bool Status(std::u16string_view path, struct stat* out) {
   std::string native = NativePath(path);
   while (native.size() > 1 && native.back() == '/') native.pop_back();
-  return !native.empty() && Done(stat(native.c_str(), out));
+  return !native.empty() && MayRead(native, &native) && Done(stat(native.c_str(), out));
 }
 
 bool Refuse(std::u16string_view path, const char16_t* why) {
@@ -803,8 +803,8 @@ PathClaim::~PathClaim() {
 bool ListFolder(std::u16string_view folder, std::u16string_view pattern,
                 std::vector<FolderEntry>* out) {
   out->clear();
-  const std::string native = NativePath(folder);
-  if (native.empty()) return false;
+  std::string native = NativePath(folder);
+  if (native.empty() || !MayRead(native, &native)) return false;
   const std::unique_ptr<DIR, int (*)(DIR*)> stream(opendir(native.c_str()), closedir);
   if (!stream) return Done(-1);
   for (;;) {

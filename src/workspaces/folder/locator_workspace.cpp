@@ -55,8 +55,9 @@ ComPtr<LocatorWorkspace> LocatorWorkspace::Open(std::u16string_view path) {
     GetDefaultLocatorFolder(/*per_machine=*/false, &folders.user);
     GetLocatorFolderPath(/*per_machine=*/true, &folders.system);
   } else {
+    SetErrorInfo(nullptr);
     if (!FolderExists(path)) {
-      throw StatusError{FailWith(E_FAIL, u"There is no folder " + String(path) + u".")};
+      throw StatusError{ExplainFailure(E_FAIL, u"There is no folder " + String(path) + u".")};
     }
     // The path is made absolute, since locators and attached tables store it.
     FileSystemPath folder(path);

@@ -233,6 +233,10 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
   {
     const OnBehalfOf colleague(AuthorOf(Write("his", kOther, 0, 0644)));
     EXPECT_FALSE(MayBeNamedIn(file, by));
+    // Nor does he hear what there is.
+    std::vector<FolderEntry> entries;
+    EXPECT_FALSE(FileExists(ToWide(file)) || FolderExists(ToWide(home + "/folder")) ||
+                 ListFolder(ToWide(home), u"*", &entries));
     for (const auto& [opened, name] : {std::pair{home, "/file"}, {file, ""}}) {
       const OwnedFile held = open(opened.c_str(), O_RDONLY | O_CLOEXEC);
       std::string bytes;
