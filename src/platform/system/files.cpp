@@ -640,6 +640,16 @@ bool FileReplacement::Begin(std::u16string_view path, CFile* file) {
   return true;
 }
 
+// Gives a closed file the rights of a new one in the folder, less what its originals do not give: an empty one tells them.
+static bool GiveUsualRights(int made, const std::string& folder) {
+  const String usual = ScratchHold::NewPath(ToWide(folder));
+  const OwnedFile file = OpenNative(NativePath(usual), O_RDWR | O_CREAT | O_EXCL, 0666);
+  if (file < 0) return false;
+  DeleteFile(usual);
+  AsPrivateAs::Close(file);
+  return Done(fchmod(made, FileRights(file).status.st_mode & 0777));
+}
+
 // Nobody else could read the new file so far: what is private may have gone into it until now.
 bool FileReplacement::Finish() {
   const FileRights old(target_.Opened());
@@ -650,11 +660,7 @@ bool FileReplacement::Finish() {
     // What a link leads to tells from whom the new file is kept, but gives it to nobody: its owner may have made the
     // link. All else a file tells that is made for that.
     const AsPrivateAs linked({ToWide(target_.path)});
-    const String usual = ScratchHold::NewPath(ToWide(FolderOf(target_.path)));
-    CFile file;
-    if (!file.Open(usual, FileMode::kCreate)) return false;
-    DeleteFile(usual);
-    fchmod(hold_.Descriptor(), FileRights(file.Descriptor()).status.st_mode & 0777);
+    if (!GiveUsualRights(hold_.Descriptor(), FolderOf(target_.path))) return false;
   }
   if (!hold_.HasItsName()) return Fail(kErrorSharing);
   const std::string made = ToUtf8(FileSystemPath(scratch_).GetName());
@@ -876,8 +882,10 @@ bool CFile::Open(std::u16string_view path, FileMode mode, NamedBy* by) {
   const std::string native = NativePath(path);
   const bool creates = mode == FileMode::kCreate, keeps = mode == FileMode::kKeep;
   if (creates) {
-    file_ = OpenNative(native, O_RDWR | O_CREAT | O_EXCL, 0666);
-    if (IsOpen()) AsPrivateAs::Close(file_);
+    // Whoever opens an empty one reads later what is written into it.
+    const bool is_open = AsPrivateAs::AreOpen();
+    file_ = OpenNative(native, O_RDWR | O_CREAT | O_EXCL, is_open ? 0666 : kOwnerOnly);
+    if (IsOpen() && !is_open) GiveUsualRights(file_, FolderOf(native));
   }
   const bool is_new = IsOpen();
   if (!is_new && (!creates || LastError() == kErrorAlreadyExists)) {

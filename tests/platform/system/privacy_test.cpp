@@ -94,6 +94,27 @@ TEST_F(Privacy, ACopyStaysClosedToTheGroupThatItsOriginalShutsOut) {
   EXPECT_TRUE(CopyFile(folder / u"original", ToWide(Write("same", 0, kGroup, 0604))));
 }
 
+// Who opens it while it is empty reads what comes later.
+TEST_F(Privacy, ANewFileIsClosedFromTheBeginning) {
+  const AsPrivateAs originals({ToWide(Write("original", 0, 0, 0600))});
+  const std::string made = folder.Native() + "/made";
+  std::atomic<int> was_open = 0;
+  {
+    const std::jthread colleague([&](const std::stop_token& end) {
+      struct stat status;
+      while (!end.stop_requested()) {
+        if (stat(made.c_str(), &status) == 0 && status.st_mode & 077) ++was_open;
+      }
+    });
+    for (int i = 0; i < 500; ++i) {
+      CFile file;
+      ASSERT_TRUE(file.Open(ToWide(made), FileMode::kCreate));
+      ASSERT_TRUE(DeleteFile(ToWide(made)));
+    }
+  }
+  EXPECT_EQ(0, was_open);
+}
+
 // Where locks of other machines may be invisible, too: what is made of a file that is not finished is not its secret.
 TEST_F(Privacy, UnfinishedFilesCountNowhere) {
   const int wanted = InChild(false, [&] {
