@@ -1177,6 +1177,11 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
           {"Jane Doe, 12 Elm St, 04998 OH", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
           {"Jane Doe, 12 Elm St, Larkhaven 89687 ME",
            "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+          // Nine digits of a code, quotes, and the town first.
+          {"1010 State Route 9, Larkhaven, ME 04998-1234",
+           "M StreetAddress 1010 State Route 9, Larkhaven, ME 04998"},
+          {"'12 Elm St', 'Larkhaven', ME", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+          {"Larkhaven, 12 Elm", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
           // Each of these is the only text here that needs its rule.
           {"12 ¼ Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
           {"12A/B Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
