@@ -80,8 +80,7 @@ std::shared_ptr<Store> Store::Connect(const std::string& path, int flags) {
   if (!db) throw std::bad_alloc();
   auto store = std::make_shared<Store>(db);  // closes it from now on
   if (result != SQLITE_OK) ThrowSqlite(db, result);
-  struct stat status;
-  if (stat(path.c_str(), &status) == 0) store->opened_ = FileNumber(status);
+  if (!path.empty()) store->opened_ = std::make_unique<FileRights>(path);
   return store;
 }
 
@@ -127,8 +126,7 @@ void Store::Make(const std::string& path) {
 
 NamedBy Store::GetNamer() const {
   NamedBy by = OnBehalfOf::Current();
-  const char* const file = sqlite3_db_filename(db_, "main");
-  if (!opened_.empty()) AddAuthor(file, FileRights(file), &by);
+  if (opened_) AddAuthor(sqlite3_db_filename(db_, "main"), *opened_, &by);
   return by;
 }
 
@@ -203,7 +201,7 @@ CancellableReading::CancellableReading(Store& store, bool joins)
         ReadingLimit::TakeSteps(*static_cast<const int*>(steps)) && !CancelScope::IsCancelled();
     return goes_on ? 0 : 1;
   };
-  if (!store.opened_.empty()) AsPrivateAs::Add(sqlite3_db_filename(store.db(), "main"));
+  if (store.opened_) AsPrivateAs::Add(sqlite3_db_filename(store.db(), "main"));
   if (ReadingLimit::Longest() < 0) limit_.emplace(BoundsOfFiles(store.db(), joins));
   sqlite3_progress_handler(store.db(), steps_, must_end, const_cast<int*>(&steps_));
   store.is_being_read_ = true;
@@ -252,11 +250,11 @@ void Store::Begin() {
   Run("BEGIN IMMEDIATE");
   const HRESULT hr = Guard([&] {
     transaction_ = std::make_shared<Transaction>();
-    if (opened_.empty()) return S_OK;
+    if (!opened_) return S_OK;
     // Since it was opened its name may have gone to another file, or to a link.
     const std::string file = sqlite3_db_filename(db_, "main");
     const FileRights now(file);
-    if (FileNumber(now.status) != opened_) {
+    if (FileNumber(now.status) != FileNumber(opened_->status)) {
       return FailWith(E_FAIL, ToWide(file) + u" was replaced by another file. Open it anew.");
     }
     return AsPrivateAs::MayReplace(file, now) ? S_OK : E_ACCESSDENIED;

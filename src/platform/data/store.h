@@ -29,6 +29,7 @@
 
 namespace Vrel {
 
+struct FileRights;
 struct IDataset;  // workspace.h
 struct TableInfo;
 
@@ -119,14 +120,14 @@ class Store {
   static int Authorize(void* store, int action, const char*, const char*, const char*, const char*);
 
   sqlite3* db_;
-  std::string opened_;                        // the number of the file; none for a temporary one
+  std::unique_ptr<const FileRights> opened_;  // none for a temporary file
   std::shared_ptr<Transaction> transaction_;  // the open one
   bool reading_only_ = false;
   bool is_being_read_ = false;            // by a CancellableReading
   std::atomic<bool> is_checked_ = false;  // it is a GeoPackage
 };
 
-// Who answers for what stands in an opened table or database.
+// Who answers for what stands in an opened table or database, whatever has the name of its file by now.
 NamedBy NamerOf(IDataset* dataset);
 
 // For reading a file that may be a GeoPackage by other means than SQLite: the system frees all

@@ -122,8 +122,8 @@ TEST_F(ForeignFilesTest, KeepTheirOwnerWhileTheyAreOpen) {
                                    OpenTable(around.Get(), name.c_str())};
   std::filesystem::copy_file(path, path + ".mine");
   std::filesystem::rename(path + ".mine", path);
-  EXPECT_TRUE(NamerOf(database.As<IDataset>().Get()));
-  for (const auto& table : tables) EXPECT_TRUE(NamerOf(table.As<IDataset>().Get()));
+  EXPECT_FALSE(NamerOf(database.As<IDataset>().Get()).empty());
+  for (const auto& table : tables) EXPECT_FALSE(NamerOf(table.As<IDataset>().Get()).empty());
 }
 
 TEST_F(ForeignFilesTest, TellNobodyWhereTheyLie) {
