@@ -1,6 +1,7 @@
 #include "platform/data/geopackage.h"
 
 #include <algorithm>
+#include <map>
 
 #include "platform/com/failure.h"
 #include "platform/core/values.h"
@@ -501,14 +502,17 @@ TableInfoPtr ReadTable(Store& store, std::u16string_view name, const TableInfoPt
 
 namespace {
 
-// The system tables that speak of other tables by name.
-std::vector<std::string> TablesAboutTables(Store& store) {
-  std::vector<std::string> names;
+// The tables that speak of other tables by name, each with its column for it: those of the system, and by which other
+// programs show them.
+std::map<std::string, std::string> TablesAboutTables(Store& store) {
+  std::map<std::string, std::string> columns;
   Statement list = store.Prepare(
-      "SELECT m.name FROM sqlite_schema m, pragma_table_info(m.name) c WHERE m.type = 'table'"
-      " AND m.name LIKE 'gpkg\\_%' ESCAPE '\\' AND c.name = 'table_name'");
-  while (list.Step()) names.push_back(QuoteName(list.Text(0)));
-  return names;
+      "SELECT m.name, c.name FROM sqlite_schema m, pragma_table_info(m.name) c"
+      " WHERE m.type = 'table' AND lower(c.name) ="
+      " CASE WHEN m.name LIKE 'gpkg\\_%' ESCAPE '\\' THEN 'table_name'"
+      " WHEN lower(m.name) = 'layer_styles' THEN 'f_table_name' END");
+  while (list.Step()) columns[QuoteName(list.Text(0))] = list.Text(1);
+  return columns;
 }
 
 std::string ShapeColumn(const TableInfo& table) {
@@ -525,8 +529,8 @@ void ForgetName(Store& store, std::u16string_view table) {
   if (store.Prepare("SELECT 1 FROM sqlite_schema WHERE name = 'sqlite_sequence'").Step()) {
     store.Run("DELETE FROM sqlite_sequence WHERE name = ?1 COLLATE NOCASE", table);
   }
-  for (const std::string& list : TablesAboutTables(store)) {
-    store.Run("DELETE FROM " + list + " WHERE table_name = ?1 COLLATE NOCASE", table);
+  for (const auto& [list, column] : TablesAboutTables(store)) {
+    store.Run("DELETE FROM " + list + " WHERE " + column + " = ?1 COLLATE NOCASE", table);
   }
 }
 
@@ -556,7 +560,7 @@ void DropHelpers(Store& store, const TableInfo& table) {
       table.stored_name);
   while (triggers.Step()) drops.push_back("DROP TRIGGER " + QuoteName(triggers.Text(0)));
   for (const std::string& drop : drops) store.Run(drop);
-  for (const std::string& list : TablesAboutTables(store)) {
+  for (const auto& [list, column] : TablesAboutTables(store)) {
     if (list != "\"gpkg_ogr_contents\"" && list != "\"gpkg_extensions\"") continue;
     store.Run("DELETE FROM " + list + " WHERE table_name = ?1 COLLATE NOCASE" +
                   (list == "\"gpkg_extensions\"" ? " AND extension_name = 'gpkg_rtree_index'" : ""),
@@ -660,9 +664,10 @@ void RenameStoredTable(Store& store, const TableInfo& table, std::u16string_view
       "UPDATE OR IGNORE gpkg_contents SET identifier = ?2 WHERE table_name = ?1 COLLATE NOCASE"
       " AND identifier = ?1 COLLATE NOCASE",
       table.stored_name, stored_name);
-  for (const std::string& list : TablesAboutTables(store)) {
-    store.Run("UPDATE " + list + " SET table_name = ?2 WHERE table_name = ?1 COLLATE NOCASE",
-              table.stored_name, stored_name);
+  for (const auto& [list, column] : TablesAboutTables(store)) {
+    store.Run(
+        "UPDATE " + list + " SET " + column + " = ?2 WHERE " + column + " = ?1 COLLATE NOCASE",
+        table.stored_name, stored_name);
   }
 }
 

@@ -189,16 +189,25 @@ TEST_F(MetadataTest, OfATableThatIsNotThereDoNotWaitForANewOne) {
             Sql("DROP TABLE Roads; DROP TABLE Ways;"
                 "INSERT INTO sqlite_sequence VALUES ('Roads', 3000000000), ('Ways', 3000000000);"
                 "CREATE VIRTUAL TABLE rtree_Roads_Shape USING rtree(id, x, x2, y, y2);"
-                "CREATE VIRTUAL TABLE rtree_Ways_Shape USING rtree(id, x, x2, y, y2)"));
+                "CREATE VIRTUAL TABLE rtree_Ways_Shape USING rtree(id, x, x2, y, y2);"
+                "CREATE TABLE layer_styles (f_table_name TEXT, styleQML TEXT);"
+                "INSERT INTO layer_styles VALUES ('roads', 'theirs'), ('Ways', 'theirs')"));
   const ComPtr<ITable> table = Create(workspace.Get(), u"Roads", true);
   ASSERT_TRUE(table);
   EXPECT_EQ(S_OK, InsertNames(table.Get(), {u"Elm"}));
   EXPECT_EQ("0", Sql("SELECT count(*) FROM sqlite_schema WHERE name LIKE 'rtree_Roads%'"));
   EXPECT_THAT(Read(workspace, kTable, u"Roads"), ElementsAre(u"(no document)"));
+  const std::string styles =
+      "SELECT group_concat(f_table_name || ' ' || styleQML) FROM layer_styles";
+  EXPECT_EQ("Ways theirs", Sql(styles));
+  ASSERT_EQ("", Sql("INSERT INTO layer_styles VALUES ('Roads', 'own')"));
   ASSERT_EQ(S_OK, table.As<IDataset>()->Rename(u"Ways"));
+  EXPECT_EQ("Ways own", Sql(styles));
   EXPECT_EQ(S_OK, InsertNames(table.Get(), {u"Oak"}));
   EXPECT_EQ("0", Sql("SELECT count(*) FROM sqlite_schema WHERE name LIKE 'rtree%'"));
   EXPECT_THAT(Read(workspace, kTable, u"Ways"), ElementsAre(u"(no document)"));
+  ASSERT_EQ(S_OK, table.As<IDataset>()->Delete());
+  EXPECT_EQ("0", Sql("SELECT count(*) FROM layer_styles"));
 }
 
 TEST_F(MetadataTest, OfLocatorsAreDeleted) {
