@@ -56,9 +56,9 @@ void RefuseOtherFile(const std::string& file) {
     refuse(sentence, CommandForCsv(name, ForGdal(file, has_list ? "GeoJSON:" : "GeoJSONSeq:"), "",
                                    "GDAL_HTTP_PROXY=none: no_proxy= NO_PROXY= "));
   }
-  // By another ending, GDAL takes it for another format, which may lead to other files.
-  if ((is_part || ending == ".shp") &&
-      StartOf(shapes).starts_with(std::string_view("\0\0\x27\x0A", 4))) {
+  constexpr char kShapes[24] = {0, 0, 0x27, 0x0A};
+  // By another ending or other first bytes, GDAL takes it for another format, which may lead to other files.
+  if ((is_part || ending == ".shp") && StartOf(shapes).starts_with({kShapes, sizeof(kShapes)})) {
     const Command source = ForGdal(shapes, "");
     for (const char* part : {".shp", ".SHP", ".dbf", ".DBF"}) {
       AsPrivateAs::Add(shapes.replace_extension(part));

@@ -437,11 +437,13 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
   using namespace std::string_literals;
   Write("houses.xlsx", "PK\3\4\x14\0\6\0"s);
   Write("houses.DBF", "\3\0\n\0\0"s);
-  Write("houses.shp", "\0\0\x27\x0A"s);
-  Write("linked.shp", "\0\0\x27\x0A"s);
-  Write("roads.tab", "\0\0\x27\x0A"s);  // GDAL would read the tables that it names
+  const std::string shapes = "\0\0\x27\x0A"s + std::string(20, '\0');
+  Write("houses.shp", shapes);
+  Write("linked.shp", shapes);
+  Write("picture.shp", "\0\0\x27\x0AjP  "s + std::string(16, '\0'));  // the same by its annotations
+  Write("roads.tab", shapes);  // GDAL would read the tables that it names
   Write("OLD.DBF", "\3\0\n\0\0"s);
-  Write("OLD.SHP", "\0\0\x27\x0A"s);
+  Write("OLD.SHP", shapes);
   Write("lone.dbf", "\3\0\n\0\0"s);
   Write("piped.dbf", "\3\0\n\0\0"s);
   ASSERT_EQ(0, mkfifo((folder_.Native() + "/piped.shp").c_str(), 0600));
@@ -476,6 +478,7 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
            {"lines.geojson linked.gpkg/a",
             "linked.gpkg is a link that leads nowhere: delete it.\n"},
            {"sent.shp a.gpkg/a", "servers.\n"},
+           {"picture.shp a.gpkg/a", "line 1: the text is not UTF-8"},
            {"piped.dbf a.gpkg/a", "piped.shp is no file.\n"},
            {"lone.dbf a.gpkg/a", "part of a Shapefile that has no lone.shp.\n"},
            {"town.gpkg a.gpkg/a", "its tables need no loading"},

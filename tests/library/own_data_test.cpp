@@ -198,7 +198,7 @@ TEST_F(OwnData, StaysAsPrivateAsTheFirstFile) {
   Run("load \374.csv old.gpkg/old");
   EXPECT_EQ(0600, rights("/old.gpkg"));
   // A Shapefile has its columns in another file.
-  Write("map.shp", std::string("\0\0\x27\x0A", 4));
+  Write("map.shp", std::string("\0\0\x27\x0A", 4) + std::string(20, '\0'));
   Write("map.dbf", "");
   chmod((folder_.Native() + "/map.dbf").c_str(), 0600);
   EXPECT_THAT(Run("load map.shp new.gpkg/map", 2), HasSubstr(" && chmod 600 result-2/map.csv\n"));
