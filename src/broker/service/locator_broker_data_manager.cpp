@@ -72,14 +72,17 @@ StringArray ReadTexts(IStringList* list) {
 
 // ---- Copying -----------------------------------------------------------------------------------
 
+// Nothing but an index: others may have put a ".profile" into theirs.
 template <class IsWanted>
 void CopyToFolder(const LocatorPlace& locator, const char16_t* folder, IsWanted&& is_wanted) {
   const ComPtr<LE::IFileStorage> source = locator.OpenStorage();
   ComPtr<LE::IFileStorage> target;
   CreateFolder(folder);  // unless it is there
   Check(LE::FolderStorage::CreateForFolder(folder, target.Out()));
-  Check(CopyStorage(source.Get(), target.Get(), {},
-                    [&](std::string_view name) { return !is_wanted(ToWide(name)); }));
+  Check(CopyStorage(source.Get(), target.Get(), {}, [&](std::string_view name) {
+    const String file = ToWide(name);
+    return !is_wanted(file) || !(CGGDataManager::IsComponent(file) || IsSuggestionsItem(name));
+  }));
 }
 
 bool IsAnyFile(const String&) { return true; }

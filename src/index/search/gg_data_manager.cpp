@@ -132,7 +132,7 @@ bool CGGDataManager::IsComponent(const String& name) {
     return FindKind(file.substr(std::min(file.rfind(u'.'), file.size())));
   };
   return has_kind(name) || has_kind(CompressedName(name)) || name.ends_with(kLabelTextsExt) ||
-         name.ends_with(kLabelPairsExt);
+         name.ends_with(kLabelPairsExt) || name.starts_with(u"spandex_");
 }
 
 // ---- Opening an index --------------------------------------------------------------------------

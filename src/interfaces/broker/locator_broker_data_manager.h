@@ -20,7 +20,7 @@ struct IStringList;
 inline constexpr GUID kLocatorBrokerDataManagerClass = Uuid("F2E49429-4056-47D3-8428-642C2CF3B082");
 struct ILocatorBrokerDataManager : IUnknown {
   static constexpr GUID kIid = Uuid("8F6E0735-9206-42E7-9E1F-ACA360982573");
-  // Every file of the locator's storage.
+  // All files of its index.
   virtual HRESULT CopyStorageToFolder(const char16_t* locator, const char16_t* folder) = 0;
   // What the index holds of these fields alone. Letter case counts; other names are passed over.
   virtual HRESULT CopyFieldIndexFiles(const char16_t* locator, const char16_t* folder,

@@ -72,8 +72,13 @@ TEST_F(BrokerData, TakesALocatorsStorageApartAndPutsItTogether) {
   }
   EXPECT_EQ(answer, Answer());
   ASSERT_TRUE(DeleteFile(town_.folder / u"Streets.lox"));
+  const std::set<std::string> index = FilesIn(copy_);
+  ASSERT_TRUE(WriteWholeFile(copy_ + u"/.profile", "what others want the user to run"));
   ASSERT_EQ(S_OK, manager_->ImportFolderIntoLocatorStorage(copy_.c_str(), path_.c_str()));
   EXPECT_EQ(answer, Answer());
+  const String home = town_.folder / u"home";
+  ASSERT_EQ(S_OK, manager_->CopyStorageToFolder(path_.c_str(), home.c_str()));
+  EXPECT_EQ(index, FilesIn(home));
 }
 
 TEST_F(BrokerData, CopiesTheFilesOfFields) {
