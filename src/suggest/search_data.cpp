@@ -419,13 +419,19 @@ SearchData MakeSearchData(const SearchScope& scope, const String& text) {
 
 namespace {
 
-// Of "12elm" and "12 a elm", with the blank where it belongs: "12 elm" and "12a elm". Empty for others.
-String MoveBlankOfHouse(const SearchData& input) {
+// Of "12elm" and "12 a elm", with the blank where it belongs: "12 elm" and "12a elm". Empty for others,
+// such as "12th elm" and "12 e elm".
+String MoveBlankOfHouse(const CIndexGenerator& generator, const SearchData& input) {
   String text = input.input_text + (input.ends_with_separator ? u" " : u"");
   const size_t end = std::ranges::find_if_not(text, IsDigit) - text.begin();
   if (end == 0 || end + 2 >= text.size() || !IsAlpha(text[end + 1])) return {};
-  if (IsAlpha(text[end])) return text.insert(end, 1, u' ');
-  return text[end] == u' ' && text[end + 2] == u' ' ? text.erase(end, 1) : String();
+  if (IsAlpha(text[end])) {
+    const bool is_ordinal = generator.GetSearchWords(text)[0].size() == end;
+    return is_ordinal ? String() : text.insert(end, 1, u' ');
+  }
+  const bool is_letter = text[end] == u' ' && text[end + 2] == u' ' &&
+                         !generator.tables().street_prefixes.contains(text.substr(end + 1, 1));
+  return is_letter ? text.erase(end, 1) : String();
 }
 
 }  // namespace
@@ -434,7 +440,8 @@ StringArray GuessTexts(const SearchScope& scope, const SearchData& input) {
   constexpr size_t kMostTexts = 5;  // each costs a search of its own
   const StringArray& words = input.ChooseSearchWords(true);
   StringArray texts;
-  if (String text = MoveBlankOfHouse(input); !text.empty()) texts.push_back(std::move(text));
+  if (String text = MoveBlankOfHouse(scope.words.generator, input); !text.empty())
+    texts.push_back(std::move(text));
   const size_t moved = texts.size();
   if (words.empty() || words.size() > kMostWordsWithAlias) return texts;
   StringArray complete = words;

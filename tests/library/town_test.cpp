@@ -1658,6 +1658,13 @@ TEST_F(Town, OffersNoNumberThatAStreetCannotHave) {
       {"Address Points", houses, "12 a mil",
        "12A Mill St, Corinth, ME\n12A Mill St, Dover, ME\n12A Mill St, Brook, ME\nMill St, Ashby, "
        "ME\n"},
+      // A direction is no part of the number, and an ordinal is none.
+      {"Address Points", houses, "12 e mill st",
+       "12 Mill St, Corinth, ME\n12 Mill St, Dover, ME\n12 Mill St, Brook, ME\nMill St, Ashby, "
+       "ME\n"},
+      {"Address Points", houses, "1st oak st",
+       "Oak St, Acton, ME\nOak St, Brook, ME\nOak St, Corinth, ME\nOak St, Dover, ME\n"
+       "Oak St, Foxton, ME\n"},
       // The one with the most houses is among them.
       {"Address Points", houses, "oak",
        "Oak St, Acton, ME\nOak St, Brook, ME\nOak St, Corinth, ME\nOak St, Dover, ME\n"
