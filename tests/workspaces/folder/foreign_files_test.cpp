@@ -125,10 +125,11 @@ TEST_F(ForeignFiles, GetNoRowsOfPrivateTables) {
   }
 }
 
-// The entry would be open to those from whom the index is kept.
+// The entry would be open to those from whom the table is kept.
 TEST_F(ForeignFiles, KeepTheirIndexWhereTheEntryCannotBeWritten) {
   chmod(folder.Native().c_str(), 0755);
-  chmod((folder.Native() + "/Streets.lox").c_str(), 0600);
+  for (const char* file : {"/Streets.lox", "/town.gpkg"})
+    chmod((folder.Native() + file).c_str(), 0600);
   String before, after;
   ASSERT_TRUE(GetFileIdentity(folder / u"Streets.lox", &before));
   EXPECT_TRUE(Failed(workspace->RebuildLocator(u"Streets", nullptr)));
@@ -157,7 +158,8 @@ TEST_F(ForeignFiles, NameNoPrivateTablesInAPart) {
     ASSERT_TRUE(WriteWholeFile(folder / u"Streets.loc.xml", definition));
     ASSERT_EQ(0, chown(part.c_str(), owner, 0));
     EXPECT_EQ(owner == 0, Succeeded(workspace->RebuildLocator(u"Streets", nullptr)));
-    EXPECT_EQ(owner != 0, TakeErrorText().starts_with(folder / u"Streets.loc.xml: cannot include"));
+    const std::string reason = ToUtf8(TakeErrorText());
+    EXPECT_EQ(owner != 0, reason.find("/place.xml leads to ") != reason.npos) << reason;
   }
 }
 
