@@ -22,7 +22,9 @@ class PageStream final : public EngineObject<IStreamAdapter> {
     if (bytes > sizeof(copied_)) {
       pages_->Copy(position_, bytes, buffer);
     } else {
-      if (position_ < begin_ || position_ + bytes > end_) CopyFrom(position_, bytes);
+      if (position_ < begin_ || position_ > end_ || bytes > end_ - position_) {
+        CopyFrom(position_, bytes);
+      }
       std::memcpy(buffer, copied_ + (position_ - begin_), bytes);
     }
     position_ += bytes;
@@ -34,9 +36,9 @@ class PageStream final : public EngineObject<IStreamAdapter> {
   void CopyFrom(uint64_t begin, uint32_t least) {
     const uint64_t left = pages_->GetSize() - std::min(begin, pages_->GetSize());
     const auto count = static_cast<uint32_t>(std::min<uint64_t>(sizeof(copied_), left));
+    begin_ = end_ = begin;
     pages_->Copy(begin, std::max(count, least), copied_);  // throws where there are fewer
-    begin_ = begin;
-    end_ = begin + count;
+    end_ += count;
   }
 
   const CHndl<ComponentPages> pages_;

@@ -50,6 +50,7 @@ TEST(ComponentPages, GiveTheSameBytesToAllThreads) {
   for (const uint32_t count : {5, 100}) {
     EXPECT_THROW(pages->OpenAt(size - 4)->ReadBytes(count, bytes), CArchiveException);
     EXPECT_THROW(pages->OpenAt(size + 4)->ReadBytes(count, bytes), CArchiveException);
+    EXPECT_THROW(pages->OpenAt(0 - uint64_t{count})->ReadBytes(count, bytes), CArchiveException);
   }
 }
 
