@@ -15,7 +15,7 @@ namespace Vrel {
 
 class CSearchExtent {
  public:
-  // Reads the bounds anew also when the box is the one already held. Null clears the extent.
+  // Reads the bounds: what the box becomes later does not count. Null clears the extent.
   void SetGeometry(IEnvelope* box);
   // Whether there is a box whose bounds could be read. Ask before the two calls below.
   bool IsValid() const { return valid_; }
