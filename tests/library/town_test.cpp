@@ -1182,6 +1182,10 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            "M StreetAddress 1010 State Route 9, Larkhaven, ME 04998"},
           {"'12 Elm St', 'Larkhaven', ME", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
           {"Larkhaven, 12 Elm", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+          {"Larkhaven, ME 04998 12 & 14 Elm St", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+          // No Ontario.
+          {"Fire in Larkhaven on 12 Elm St", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+          {"Elm cor 2nd, Larkhaven", "M StreetInt Elm St & 2nd St, Larkhaven, ME 04998"},
           // Each of these is the only text here that needs its rule.
           {"12 ¼ Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
           {"12A/B Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
