@@ -12,11 +12,7 @@ void ParticipantWorker::Start(std::function<void()> task) {
   std::unique_lock guard(lock_);
   changes_.wait(guard, [&] { return !task_; });
   if (!has_thread_) {
-    const auto work = [this] {
-      Work();
-      return S_OK;
-    };
-    has_thread_ = Succeeded(Geocoding::CThread::Start(work, &thread_));
+    has_thread_ = Succeeded(Geocoding::CThread::Start([this] { Work(); }, &thread_));
   }
   if (!has_thread_) {
     guard.unlock();

@@ -99,7 +99,6 @@ void BrokerMatcher::Start(const RankingTableNames& names) {
             [running](const SharedRequestRow& request, RankingServer::Answer* answer) {
               return running->Answer(request, answer);
             });
-        return S_OK;
       },
       &service->thread));
   service_ = std::move(service);
