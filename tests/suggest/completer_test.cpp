@@ -115,16 +115,21 @@ TEST_F(Places, AreFoundInAllIndexes) {
 }
 
 TEST_F(Places, KeepTheirAnswersOnManyThreads) {
-  const auto locator = MakeObject<CompletingLocator>();
-  ASSERT_EQ(S_OK, locator->SetProperties(LocatorSettings().Get()));
+  // Each answers one request at a time, and both read one index.
+  const ComPtr<CompletingLocator> locators[] = {MakeObject<CompletingLocator>(),
+                                                MakeObject<CompletingLocator>()};
+  for (const auto& locator : locators) {
+    ASSERT_EQ(S_OK, locator->SetProperties(LocatorSettings().Get()));
+  }
   const char16_t* inputs[] = {u"port", u"salem", u"zu", u"portland me"};
   StringArray expected[4];
-  for (int i = 0; i < 4; ++i) expected[i] = Suggest(locator.Get(), {{u"text", inputs[i]}});
+  for (int i = 0; i < 4; ++i) expected[i] = Suggest(locators[0].Get(), {{u"text", inputs[i]}});
   std::vector<std::thread> threads;
   for (int i = 0; i < 8; ++i) {
     threads.emplace_back([&, i] {
       for (int k = 0; k < 25; ++k) {
-        EXPECT_EQ(Suggest(locator.Get(), {{u"text", inputs[(i + k) % 4]}}), expected[(i + k) % 4]);
+        EXPECT_EQ(Suggest(locators[i % 2].Get(), {{u"text", inputs[(i + k) % 4]}}),
+                  expected[(i + k) % 4]);
       }
     });
   }
