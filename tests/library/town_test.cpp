@@ -684,6 +684,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       // A town, and no code of Connecticut.
       {"Jane Doe, 5 Oak Ct, Georgia", {"S 5 Oak Ct", "", "S 5 Oak Ct"}},
       {"Oak Ct 12110, Georgia", {"S 12110 Oak Ct", "", "S 12110 Oak Ct"}},
+      {"Barre City, Fig St 81", {"", "", ""}},  // not the one in Salem
   };
   const char16_t* const kLocators[] = {u"Both", u"Houses", u"Streets"};
   for (size_t i = 0; i < std::size(kLocators); ++i) {
