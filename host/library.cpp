@@ -151,7 +151,8 @@ std::string InCommand(const std::string& name) {
 }
 
 Command ForGdal(const std::string& file, const std::string& kind) {
-  const bool may_mean_another = file.find_first_of(":\"") != file.npos;
+  const bool may_mean_another = file.find_first_of(":\"") != file.npos ||
+                                (!kind.empty() && access((kind + file).c_str(), F_OK) == 0);
   return Quoted(kind + (may_mean_another ? "RENAME_IT_FIRST" : InCommand(file)));
 }
 
@@ -169,9 +170,8 @@ Command CommandToMake(const std::string& file, const Command& begin, const Comma
          (is_open ? Command() : " && chmod 600 " + path);
 }
 
-Command CommandForCsv(const std::string& name, const Command& source, const Command& options,
-                      const Command& settings) {
-  return CommandToMake(InCommand(name) + ".csv", settings + kOgr2ogr,
+Command CommandForCsv(const std::string& name, const Command& source, const Command& options) {
+  return CommandToMake(InCommand(name) + ".csv", kOgr2ogr,
                        " " + source + options + " -t_srs EPSG:4326 -lco GEOMETRY=AS_WKT");
 }
 

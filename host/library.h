@@ -105,10 +105,13 @@ Command Quoted(const std::string& text);
 // lines of the terminal, which look like commands of ours: such a one is NAME there, which the user fills in.
 std::string InCommand(const std::string& name);
 inline Command ForShell(const std::string& name) { return Quoted(InCommand(name)); }
-// As GDAL's commands begin. With SpatiaLite, tables of a GeoPackage can be any files of the user.
-inline constexpr char kOgr2ogr[] = "ogr2ogr --config SPATIALITE_LOAD NO ";
+// As GDAL's commands begin. With SpatiaLite, tables of a GeoPackage can be any files of the user. And a file may name a
+// server that describes its coordinate system: GDAL reaches none this way.
+inline constexpr char kOgr2ogr[] =
+    "GDAL_HTTP_PROXY=none: no_proxy= NO_PROXY= ogr2ogr --config SPATIALITE_LOAD NO ";
 // A file as GDAL's commands name it, with its kind. Where GDAL guesses that, some files make it read others and ask
-// servers. One with a colon or marks in its name may mean another to it, and has to be renamed.
+// servers. One with a colon or marks in its name may mean another to it, and has to be renamed. So has "town.gpkg" where
+// an archive has brought a file "GPKG:town.gpkg", which GDAL would read.
 Command ForGdal(const std::string& file, const std::string& kind = "GPKG:");
 // The path, or where links on the way lead, which is printed: out of an archive they may lead to any file of the user,
 // who has to see which one is read, changed or deleted.
@@ -121,10 +124,8 @@ void TellClosed(const std::string& made);
 // command makes and nobody else gets into: at home where others could exchange it. It is closed itself where an
 // AsPrivateAs wants that: it will be read, too.
 Command CommandToMake(const std::string& file, const Command& begin, const Command& end = {});
-// The one by which GDAL makes a CSV file for "load", with the places in degrees. `options` are more of ogr2ogr's, and
-// `settings` stand in front of it.
-Command CommandForCsv(const std::string& name, const Command& source, const Command& options = {},
-                      const Command& settings = {});
+// The one by which GDAL makes a CSV file for "load", with the places in degrees. `options` are more of ogr2ogr's.
+Command CommandForCsv(const std::string& name, const Command& source, const Command& options = {});
 // A command of this program as the user has to write it.
 Command CommandLine(const std::vector<std::string>& arguments);
 

@@ -52,9 +52,7 @@ void RefuseOtherFile(const std::string& file) {
     // All features stand in one list, or each in a line of its own.
     const std::string line = bytes.substr(0, bytes.find('\n'));
     const bool has_list = line.find("\"features\"") <= line.find("\"Feature\"");
-    // One may name a server that describes its coordinate system: GDAL reaches none this way.
-    refuse(sentence, CommandForCsv(name, ForGdal(file, has_list ? "GeoJSON:" : "GeoJSONSeq:"), "",
-                                   "GDAL_HTTP_PROXY=none: no_proxy= NO_PROXY= "));
+    refuse(sentence, CommandForCsv(name, ForGdal(file, has_list ? "GeoJSON:" : "GeoJSONSeq:")));
   }
   constexpr char kShapes[24] = {0, 0, 0x27, 0x0A};
   // By another ending or other first bytes, GDAL takes it for another format, which may lead to other files.

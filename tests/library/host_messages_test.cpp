@@ -146,10 +146,12 @@ TEST_F(HostMessages, HoldNoCommandsWithStrangeNames) {
   std::string hard = "GPS";  // blanks that a shell does not split at
   for (int i = 0; i < 9; ++i) hard += "\u00A0\u200Bupdate\u00A0it";
   Write("far.csv", "a,\"" + next + " " + next + " longitude\",latitude\n1,500000,5000000\n");
+  Write("GPKG:read.gpkg", "<OGRVRTDataSource>");
   Write("hard.csv", "a," + hard + "\u00A0longitude,latitude\n1,500000,5000000\n");
   for (const auto& [file, shown] :
        {std::pair<std::string, std::string>("own.gpkg:2.gpkg", " GPKG:RENAME_IT_FIRST "),
         {"'\"own.gpkg\"'", " GPKG:RENAME_IT_FIRST "},
+        {"read.gpkg", " GPKG:RENAME_IT_FIRST "},  // GDAL would read the other file
         {"'my\n.gpkg'", " GPKG:NAME "},
         {"'   own.gpkg'", " GPKG:NAME "},
         {"'own  rm x #.gpkg'",

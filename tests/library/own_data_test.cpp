@@ -33,7 +33,7 @@ class OwnData : public ConsoleHostTest {
   bool HasGdal() const { return std::system("command -v ogr2ogr >/dev/null") == 0; }
   // The command that stands in a line of what the host has said.
   static std::string AdviceIn(const std::string& said) {
-    const size_t begin = std::min(said.find("\n  ogr2ogr "), said.find("\n  mkdir ")) + 1;
+    const size_t begin = std::min(said.find("\n  GDAL_"), said.find("\n  mkdir ")) + 1;
     EXPECT_NE(begin, 0) << said;
     return said.substr(begin, said.find('\n', begin) - begin);
   }
@@ -82,7 +82,7 @@ town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=L
   The places lie at 69.205° W and at 43.205° N
   No column tells the town: "12 Antrim St, Cambridge" may not be found without its postal code, or be taken for a house here.
   If a column has the towns, name it, as in left_city=NAME. If all of it lies in one town, GDAL makes a table town.gpkg/streets_town that says so, with the name of yours:
-  ogr2ogr --config SPATIALITE_LOAD NO -f GPKG -update GPKG:town.gpkg GPKG:town.gpkg -nln streets_town -unsetFid -dialect sqlite -sql "SELECT *, 'Cambridge' AS city FROM \"streets\""
+  GDAL_HTTP_PROXY=none: no_proxy= NO_PROXY= ogr2ogr --config SPATIALITE_LOAD NO -f GPKG -update GPKG:town.gpkg GPKG:town.gpkg -nln streets_town -unsetFid -dialect sqlite -sql "SELECT *, 'Cambridge' AS city FROM \"streets\""
 )");
   EXPECT_EQ(Run("table loc/Town in.gpkg/customers out.gpkg/located"),
             "Address from Full Address\n2 matched, 0 tied, 0 unmatched\n  found: 2 houses\n");
@@ -138,7 +138,7 @@ TEST_F(OwnData, StaysApartFromAGeoPackageOfOthers) {
         " INSERT INTO notes SELECT COL001 FROM pins; END"}) {
     RunShell("ogrinfo own.gpkg -sql \"" + statement + '"');
   }
-  const std::string way = advice.substr(advice.find("\n  ogr2ogr ") + 1);
+  const std::string way = advice.substr(advice.find("\n  GDAL_") + 1);
   EXPECT_THAT(RunCommand("cd " + folder_.Native() + " && " + way.substr(0, way.find('\n'))).text,
               HasSubstr("no such module: VirtualText"));
 }
@@ -153,7 +153,7 @@ TEST_F(OwnData, IsJoinedWithTablesOfOthersInANewFile) {
   Run("load streets.csv sent.gpkg/theirs");
   const std::string create = "create loc/Town 'United States and Canada - Houses and Streets' ";
   const std::string said = Run(create + "houses=own.gpkg/mine streets=sent.gpkg/theirs", 2);
-  EXPECT_THAT(said, HasSubstr("new=result/tables.gpkg && ogr2ogr "));
+  EXPECT_THAT(said, HasSubstr("new=result/tables.gpkg && GDAL_"));
   if (!HasGdal()) return;
   RunAdvice(said);
   Run(create + "houses=result/tables.gpkg/houses streets=result/tables.gpkg/streets");
@@ -733,7 +733,7 @@ TEST_F(OwnData, WithNumbersAndStreetsInOneColumn) {
   ASSERT_THAT(advice, HasSubstr("in one column, ADDRESS"));
   EXPECT_THAT(
       Run("create loc/B" + std::string(kStyle) + "'my town.gpkg/all' number=ADDRESS name=ADDRESS"),
-      HasSubstr(advice.substr(advice.find("\n  ogr2ogr"))));
+      HasSubstr(advice.substr(advice.find("\n  GDAL_"))));
   // The address of somebody else is none of the houses.
   Write("owners.csv",
         "Loc No,Loc Street,Loc City,Owner Street,lon,lat\n12,Elm St,Salem,7 Fir Rd,-69.2,43.2\n");
@@ -867,7 +867,7 @@ TEST_F(OwnData, OfOneTownWithoutItsName) {
     EXPECT_EQ(AnswersIn("t.gpkg/All" + std::string(place)), found) << place;
   }
   if (!HasGdal()) return;
-  RunShell(advice.substr(advice.find("\n  ogr2ogr") + 1));
+  RunShell(advice.substr(advice.find("\n  GDAL_") + 1));
   Run("create Named" + std::string(kStyle) + "t.gpkg/own_town");
   EXPECT_THAT(Run("find Named '12 Elm St, Cambridge'"), HasSubstr("12 Elm St, Cambridge\n"));
   Run("find Named '12 Elm St, Salem'", 1);
