@@ -76,6 +76,7 @@ int Run(int count, char** arguments) {
   combine->add_flag("--broker", as_broker, "it asks only those that know the words of an address");
 
   CLI::App* words = command("words", "writes down what locators know, for brokers", [&] {
+    TellFollowed(file);
     for (const std::string& each : names) StoreWords(file, each, LocatorPath(each).name, fields);
   });
   words->add_option("folder", file, "where a broker looks for it, as in \"loc/Town words\"")
