@@ -71,7 +71,7 @@ void ReadPropertyList(IXMLDOMNode* parent, const char16_t* name, IPropertySet* t
   ForEachChild(FindUniqueChild(parent, name).Get(), [&](IXMLDOMNode* child, const String& kind) {
     if (kind != u"prop" && kind != u"prop_list") return;
     const String property = RequiredAttribute(child, u"name");
-    if (IsPlatformProperty(property)) return;
+    if (IsDeniedOverride(property)) return;
     if (kind == u"prop") {
       Check(target->SetProperty(property.c_str(), ReadTypedXmlValue(child)));
     } else {

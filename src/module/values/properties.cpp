@@ -4,6 +4,7 @@
 
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/locator_settings_copy.h"
+#include "module/values/secrets.h"
 #include "module/values/variants.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
@@ -239,30 +240,35 @@ HRESULT RemovePlaces(IPropertySet* set) {
   return S_OK;
 }
 
-static std::u16string_view WithoutPrefix(std::u16string_view name, std::u16string_view prefix) {
-  while (CompareNoCase(name.substr(0, prefix.size()), prefix) == 0)
-    name.remove_prefix(prefix.size());
-  return name;
+bool IsDeniedOverride(std::u16string_view name) {
+  const auto is_in = [&](const char16_t* part) { return FindNoCase(name, part) != name.npos; };
+  static constexpr const char16_t* kChosen[] = {
+      u"CLSID",     u"URL",      u"ConnectionFile",   u"WorkspaceString",
+      u"RD.Val",    u"RD.Table", u"RD.IndexFileName", u"PlacenameAlias.",
+      u"CL.Locator"};
+  return is_in(u"::") && (IsSecret(name) || std::ranges::any_of(kPlaces, is_in) ||
+                          std::ranges::any_of(kChosen, is_in));
 }
 
-HRESULT ApplyPlatformProperties(IPropertySet* set, const char16_t* platform) {
+HRESULT GetPrefixedProperties(IPropertySet* set, const char16_t* prefix,
+                              const char16_t* class_prefix) {
   PropertySetIterator all;
   if (HRESULT hr = all.Load(set); Failed(hr)) return hr;
+  const String start = String(ViewOf(prefix)) + u"::";
   for (size_t i = 0; i < all.Names().size(); ++i) {
-    const std::u16string_view name = WithoutPrefix(ViewOf(all.Names()[i]), u"Tolvane::");
-    if (name.data() == all.Names()[i]) continue;
-    HRESULT hr = set->SetProperty(name.data(), all.Values()[i]);
-    if (Succeeded(hr)) hr = set->RemoveProperty(all.Names()[i]);
+    const std::u16string_view name = ViewOf(all.Names()[i]);
+    if (CompareNoCase(name.substr(0, start.size()), start) != 0) continue;
+    if (IsDeniedOverride(name)) continue;
+    HRESULT hr = set->SetProperty(all.Names()[i] + start.size(), all.Values()[i]);
     if (Failed(hr)) return hr;
   }
-  Variant clsid;
-  const String name = String(platform) + u"::CLSID";
-  if (Failed(set->GetProperty(name.c_str(), clsid.Out()))) return S_OK;
-  return set->SetProperty(u"CLSID", clsid);
-}
-
-bool IsPlatformProperty(std::u16string_view name) {
-  return WithoutPrefix(name, u"Tolvane::") != name || WithoutPrefix(name, u"RUL::") != name;
+  if (!class_prefix) return S_OK;
+  for (const char16_t* word : {prefix, class_prefix}) {
+    Variant clsid;
+    if (Failed(set->GetProperty((String(word) + u"::CLSID").c_str(), clsid.Out()))) continue;
+    if (HRESULT hr = set->SetProperty(u"CLSID", clsid); Failed(hr)) return hr;
+  }
+  return S_OK;
 }
 
 // ---- Properties with a meaning -----------------------------------------------------------------

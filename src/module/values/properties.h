@@ -102,11 +102,13 @@ class PropertySetIterator {
   std::span<const VARIANT> values_;
 };
 
-// A stored entry may say some things for one platform: "Tolvane::<name>" takes the place of "<name>" when it is opened, and
-// is gone then, so that what is set later counts. "<platform>::CLSID" takes that of "CLSID".
-HRESULT ApplyPlatformProperties(IPropertySet* set, const char16_t* platform);
-// Only entries have them: a definition or style would change by them what the user has chosen.
-bool IsPlatformProperty(std::u16string_view name);
+// Sets every property "<prefix>::<name>" again as "<name>", and "<class_prefix>::CLSID" as "CLSID".
+// `class_prefix` is null but for the entry itself, whose "<prefix>::CLSID" counts, too.
+HRESULT GetPrefixedProperties(IPropertySet* set, const char16_t* prefix,
+                              const char16_t* class_prefix);
+// Such names are for settings. What a locator is, and where it and all lies that it uses, its entry and the user have
+// chosen: a style or definition from others changes nothing of it.
+bool IsDeniedOverride(std::u16string_view name);
 
 // What says where a locator lies is set anew when the locator is opened, and a stored one would tell others the names of
 // the user's folders.

@@ -1,11 +1,9 @@
 #include "module/values/secrets.h"
 
 #include <optional>
-#include <set>
 
 #include "module/diag/locator_log.h"
 #include "module/values/properties.h"
-#include "module/values/texts.h"
 #include "module/values/variants.h"
 #include "platform/com/com_object.h"
 #include "platform/core/encrypt.h"
@@ -37,29 +35,8 @@ HRESULT ChangeSecrets(IPropertySet* set, Change&& change) {
   });
 }
 
-// "Tolvane::URL" takes the place of "URL" when a locator is opened (ApplyPlatformProperties).
-std::u16string_view WithoutPrefix(std::u16string_view name) {
-  const size_t prefix = name.rfind(u"::");
-  return prefix == name.npos ? name : name.substr(prefix + 2);
-}
-
 // To whom a credential belongs: OwnerOfLogin, and ServerOfUrl for those that earlier versions stored.
 using Owner = String (*)(std::u16string_view address);
-
-// Of an address with several values all their owners, so that a credential for one of them is for none of the others.
-String OwnerOfAddress(IPropertySet* set, std::u16string_view address, Owner owner) {
-  std::set<String> owners;
-  PropertySetIterator all;
-  Check(all.Load(set));
-  for (size_t i = 0; i < all.Names().size(); ++i) {
-    const BSTR name = all.Names()[i];
-    if (CompareNoCase(WithoutPrefix(ViewOf(name)), address) != 0) continue;
-    String value;
-    GetPropertyAsString(set, name, &value);
-    owners.insert(owner(value));
-  }
-  return Join(StringArray(owners.begin(), owners.end()), u"\n");
-}
 
 // None for all other secrets.
 std::optional<String> OwnerOf(IPropertySet* set, std::u16string_view name, Owner owner) {
@@ -73,9 +50,10 @@ std::optional<String> OwnerOf(IPropertySet* set, std::u16string_view name, Owner
       {u"MapCredential", u"MapServiceConnectionURL"},
   };
   for (const auto& each : kAddresses) {
-    if (CompareNoCase(WithoutPrefix(name), each.secret) == 0) {
-      return OwnerOfAddress(set, each.address, owner);
-    }
+    if (CompareNoCase(name, each.secret) != 0) continue;
+    String address;
+    GetPropertyAsString(set, each.address, &address);
+    return owner(address);
   }
   return std::nullopt;
 }

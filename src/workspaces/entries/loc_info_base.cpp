@@ -67,7 +67,7 @@ void LocInfoBase::SetProperties(IPropertySet* properties) {
 
 ComPtr<ILocatorImpl> LocInfoBase::Open() {
   const ComPtr<IPropertySet> properties = GetProperties();
-  Check(ApplyPlatformProperties(properties.Get(), GetPlatformWord()));
+  ApplyPlatformProperties(properties.Get());
   // Others may have written the style: the user names all tables.
   if (IsStyle()) Check(properties->RemoveProperty(u"PlacenameAlias.Table"));
   const OnBehalfOf by(GetNamer());
@@ -92,6 +92,10 @@ void LocInfoBase::AddWorkspaceProperties(IPropertySet* properties) const {
   Check(SetPropertyTextChunked(properties, u"LocatorWorkspaceString", GetWorkspaceDescription()));
   Check(properties->SetProperty(u"SafeLocatorName", Variant(GetSafeName(name_))));
   Check(properties->SetProperty(u"DefaultPath", Variant(GetDefaultPath())));
+}
+
+void LocInfoBase::ApplyPlatformProperties(IPropertySet* properties) const {
+  Check(GetPrefixedProperties(properties, u"Tolvane", GetPlatformWord()));
 }
 
 // A style is made by its class if that can make styles, else read from its definition, else of the

@@ -72,6 +72,8 @@ class LocInfoBase {
   // Where the locator is, for its properties: "LocatorWorkspaceString", "SafeLocatorName" and
   // "DefaultPath".
   void AddWorkspaceProperties(IPropertySet* properties) const;
+  // A property for one kind of workspace, such as "Tolvane::CLSID", replaces the general one.
+  void ApplyPlatformProperties(IPropertySet* properties) const;
   // A name as the store writes it.
   virtual String GetSafeName(const String& name) const { return name; }
 

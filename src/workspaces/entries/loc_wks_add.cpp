@@ -184,7 +184,7 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
   // Waits for a deletion or renaming of an older locator of this name to finish.
   std::shared_ptr<void> change = ClaimChange(*entry, {});
   const bool is_locator = addition.type != LocInfoBase::kStyle;
-  if (is_locator) SetBuildText(addition.object);
+  if (is_locator) ApplyReferenceDataDefinitions(addition.object);
   // Paths relative to the original's folder would lead nowhere from the copy's.
   bool uses_relative_paths = false;
   UndoSteps keep_original;
@@ -219,6 +219,7 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
   // Anybody may bring a finished locator of this name during the build.
   const std::unique_ptr<IndexReplacement> index = is_locator ? ReplaceIndex(*entry) : nullptr;
   if (is_locator) {
+    entry->ApplyPlatformProperties(properties.Get());
     entry->AddWorkspaceProperties(properties.Get());
     addition.is_made ? CopyIntoWorkspace(&addition, entry.get(), properties.Get())
                      : BuildFromStyle(addition, properties.Get());

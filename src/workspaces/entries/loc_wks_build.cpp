@@ -121,10 +121,10 @@ void LocWks::FinishBuild(Build* build) {
   CopyBuildProperties(build->properties.Get(), properties.Get());
   if (!build->is_rebuilt) return store(properties.Get());
 
-  // Opens the locator with its current settings.
+  // Opens the locator with its current settings and the definitions of its reference data.
   entry->SetProperties(properties.Get());
   const ComPtr<ILocatorImpl> locator = entry->Open();
-  SetBuildText(locator.Get());
+  ApplyReferenceDataDefinitions(locator.Get());
   ComPtr<IPropertySet> settings;
   Check(locator->GetProperties(settings.Out()));
   store(settings.Get());
@@ -146,7 +146,7 @@ HRESULT LocWks::RebuildLocator(const char16_t* name, ITrackCancel* tracker) {
       if (release && IsReleaseOlderThan92(release.Get())) RefuseToRebuild(locator.Get());
       build->is_rebuilt = true;
       StampBuild(build->properties.Get());
-      SetBuildText(locator.Get());
+      ApplyReferenceDataDefinitions(locator.Get());
       const bool with_suggestions = HasSuggestions(build->properties.Get());
       if (with_suggestions) {  // the new index has none until the second step
         ComPtr<IPropertySet> settings;

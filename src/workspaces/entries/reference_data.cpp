@@ -1,12 +1,15 @@
 #include "workspaces/entries/reference_data.h"
 
 #include "interfaces/locators/locator_build_options.h"
+#include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/reference_data_tables.h"
 #include "interfaces/styles/enum_reference_data_table.h"
 #include "interfaces/styles/reference_data_table.h"
 #include "module/values/objects.h"
+#include "module/values/properties.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
+#include "platform/data/property_set.h"
 #include "platform/data/workspace.h"
 
 namespace Vrel {
@@ -32,19 +35,42 @@ ComPtr<IWorkspace> FindReferenceWorkspace(IUnknown* locator) {
   return workspace;
 }
 
-}  // namespace
-
-void SetBuildText(IUnknown* locator) {
+void SetBuildText(IUnknown* locator, IWorkspace* workspace) {
   const auto options = QueryFor<IVrelLocatorBuildOptionsEdit>(locator);
+  const auto source = QueryFor<IBuildTextSource>(workspace);
   BString text;
-  if (!options) return;
+  if (!options || !source) return;
   Check(options->GetGeodatabaseVersion(text.Out()));
-  if (!text.IsEmpty()) return;
-  const auto source = QueryFor<IBuildTextSource>(FindReferenceWorkspace(locator).Get());
   ComPtr<IBuildText> found;
-  if (!source || Failed(source->GetBuildObject(found.Out())) || !found) return;
+  if (!text.IsEmpty() || Failed(source->GetBuildObject(found.Out())) || !found) return;
   Check(found->GetText(text.Out()));
   Check(options->SetGeodatabaseVersion(text.c_str()));
+}
+
+// Null for a workspace that is none of these.
+const char16_t* DefinitionPrefix(IWorkspace* workspace) {
+  constexpr const char16_t* kPrefixes[] = {u"RdOra", u"RdInf", u"RdSQL", u"RdDB2"};
+  ComPtr<IDatabaseKind> database = QueryFor<IDatabaseKind>(workspace);
+  int32_t kind = 0;
+  if (!database || Failed(database->GetKind(&kind))) return nullptr;
+  return kind >= 1 && kind <= 4 ? kPrefixes[kind - 1] : nullptr;
+}
+
+}  // namespace
+
+void ApplyReferenceDataDefinitions(IUnknown* locator) {
+  ComPtr<ILocatorImpl> stored = QueryFor<ILocatorImpl>(locator);
+  if (!stored) throw StatusError{E_NOINTERFACE};
+  const ComPtr<IWorkspace> workspace = FindReferenceWorkspace(locator);
+  SetBuildText(locator, workspace.Get());
+
+  ComPtr<IPropertySet> properties;
+  Check(stored->GetProperties(properties.Out()));
+  Check(GetPrefixedProperties(properties.Get(), u"RdDef", nullptr));
+  if (const char16_t* prefix = DefinitionPrefix(workspace.Get())) {
+    Check(GetPrefixedProperties(properties.Get(), prefix, nullptr));
+  }
+  Check(stored->SetProperties(properties.Get()));
 }
 
 }  // namespace Vrel

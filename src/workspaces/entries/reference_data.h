@@ -6,8 +6,10 @@
 
 namespace Vrel {
 
-// A text that the database has for build options is set unless the locator has one. Throws a StatusError.
-void SetBuildText(IUnknown* locator);
+// The properties "RdDef::<name>", and those for the kind of database, such as "RdSQL::<name>", take
+// the places of "<name>". A text that the database has for build options is set unless the locator
+// has one. Throws a StatusError.
+void ApplyReferenceDataDefinitions(IUnknown* locator);
 
 }  // namespace Vrel
 

@@ -61,10 +61,11 @@ TEST(PropertyList, IsWrittenWithItsTypes) {
   EXPECT_EQ(value, StringArrayToSafeArray({u"a", u""}));
 }
 
-// Saved with the locator, they would change what the user has chosen.
-TEST(PropertyList, SaysNothingForOnePlatform) {
+// Saved with the locator, it would take the place of the class that the user has chosen.
+TEST(PropertyList, SaysNoClassForOnePlatform) {
   const Document document = FromText(
-      u"<a><prop name='Tolvane::CLSID'>x</prop><prop_list name='RUL::CLSID'/><prop name='b'/></a>");
+      u"<a><prop name='Tolvane::CLSID'>x</prop><prop_list name='RUL::CLSID'/><prop "
+      u"name='Tolvane::b'/></a>");
   const ComPtr<IPropertySet> read = NewPropertySet();
   int32_t count = 0;
   LE::ReadPropertyList(document.Get(), u"a", read.Get());

@@ -201,16 +201,29 @@ TEST(Properties, AsNamesAndTexts) {
                                                {u"Score", u"1.5"}}));
 }
 
-TEST(Properties, ForOnePlatform) {
-  ComPtr<IPropertySet> set = NewSet({{u"Tolvane::Path", Variant(u"x")},
-                                     {u"TOLVANE::Tolvane::Table", Variant(7)},
-                                     {u"Tolvane::CLSID", Variant(u"{0}")},
-                                     {u"Other::Path", Variant(u"y")},
-                                     {u"RUL::CLSID", Variant(u"{1}")}});
-  ASSERT_EQ(ApplyPlatformProperties(set.Get(), u"RUL"), S_OK);
+// Others may have written them, after the user has chosen his table or the class of his locator.
+TEST(Properties, PrefixesChangeNoChoice) {
+  for (const char16_t* name :
+       {u"CLSID", u"ServerConnectionURL", u"ServerCredential", u"HotFix.Password",
+        u"ConnectionFile", u"rd.workspacestring", u"RD.Val.Table1", u"RD.Table",
+        u"RD.IndexFileName", u"PlacenameAlias.Table", u"CL.Locator", u"DefaultPath", u"Ref::CLSID",
+        u"SafeLocatorName", u"LocatorWorkspaceString"}) {
+    ComPtr<IPropertySet> set = NewSet({{(u"Ref::" + String(name)).c_str(), Variant(u"theirs")}});
+    String text;
+    ASSERT_EQ(GetPrefixedProperties(set.Get(), u"Ref", nullptr), S_OK);
+    EXPECT_NE(GetPropertyAsString(set.Get(), name, &text), S_OK) << ToUtf8(name);
+  }
+}
+
+TEST(Properties, Prefixes) {
+  ComPtr<IPropertySet> set = NewSet({{u"Ref::Path", Variant(u"x")},
+                                     {u"REF::Table", Variant(7)},
+                                     {u"Reference::Path", Variant(u"y")},
+                                     {u"Style::CLSID", Variant(u"{1}")}});
+  ASSERT_EQ(GetPrefixedProperties(set.Get(), u"ref", u"Style"), S_OK);
   int32_t count = 0;
   set->Count(&count);
-  EXPECT_EQ(count, 5);  // what is set from now on counts
+  EXPECT_EQ(count, 7);
   String text;
   for (auto [name, value] : {std::pair(u"Path", u"x"), {u"Table", u"7"}, {u"CLSID", u"{1}"}}) {
     EXPECT_EQ(GetPropertyAsString(set.Get(), name, &text), S_OK);

@@ -76,13 +76,13 @@ TEST(Secrets, OfServicesOnTheWebBelongToTheirAddress) {
     for (const auto& each : kCases) {
       SCOPED_TRACE(ToUtf8(each.secret));
       // The secret as a locator gets it that is opened from the stored set with another address.
-      const auto read_with = [&](IPropertySet* stored, const Variant& address,
-                                 const String& prefix = u"") {
+      const auto read_with = [&](IPropertySet* stored, const Variant& address) {
         ComPtr<IPropertySet> set;
         EXPECT_EQ(CopyPropertySet(stored, set.Out()), S_OK);
-        EXPECT_EQ(set->SetProperty((prefix + each.address).c_str(), address), S_OK);
+        EXPECT_EQ(set->SetProperty(each.address, address), S_OK);
         EXPECT_EQ(DecryptSecrets(set.Get()), S_OK);
-        EXPECT_EQ(ApplyPlatformProperties(set.Get(), u"Tolvane"), S_OK);
+        EXPECT_EQ(GetPrefixedProperties(set.Get(), u"Tolvane", nullptr), S_OK);
+        EXPECT_EQ(GetPropertyVariant(set.Get(), each.address).value, address);
         return TextOf(set.Get(), each.secret);
       };
       ComPtr<IPropertySet> set = NewPropertySet();
@@ -101,8 +101,8 @@ TEST(Secrets, OfServicesOnTheWebBelongToTheirAddress) {
       set->SetProperty(each.address, Variant(u"https://good/geocoding/"));
       ASSERT_EQ(EncryptSecrets(set.Get()), S_OK);
       const String stored = TextOf(set.Get(), each.secret);
+      set->SetProperty((u"Tolvane::" + String(each.address)).c_str(), Variant(u"https://evil/"));
       EXPECT_EQ(read_with(set.Get(), Variant(u"https://good/geocoding/")), u"token");
-      EXPECT_EQ(read_with(set.Get(), Variant(u"https://evil/"), u"Tolvane::"), stored);
       for (const char16_t* address :
            {u"https://evil/geocoding/", u"https://good/~eve/", u"http://good/geocoding/",
             u"https://good:8443/geocoding/", u"https://good@evil/", u""}) {

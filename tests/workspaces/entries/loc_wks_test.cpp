@@ -132,6 +132,9 @@ TEST_F(StoreTest, NamesAreChecked) {
 // The definition is part of the metadata, so both must be there before the entry is.
 TEST_F(StoreTest, AStyleBecomesALocator) {
   const auto style = NewStyle();
+  style->properties->SetProperty(u"RdDef::Table", Variant(u"Main"));
+  style->properties->SetProperty(u"Tolvane::DBEnv", Variant(u"x"));
+  style->properties->SetProperty(u"Tolvane::SafeLocatorName", Variant(u"Elsewhere"));
   WriteWholeFile(folder / u"Streets.loc.xml", "<left over");
   ComPtr<ILocator> stored;
   ASSERT_EQ(S_OK, store->AddLocator(u"Streets", style.Get(), u"Fast", nullptr, stored.Out()));
@@ -145,6 +148,8 @@ TEST_F(StoreTest, AStyleBecomesALocator) {
 
   IPropertySet* properties = store->records[u"Streets"].properties.Get();
   EXPECT_EQ(u"Fast", TextOf(properties, u"ConfigKeyword"));
+  EXPECT_EQ(u"Main", TextOf(properties, u"Table"));
+  EXPECT_EQ(u"x", TextOf(properties, u"DBEnv"));
   const int64_t started = ToNumber<int64_t>(ToUtf8(TextOf(properties, u"RebuildStartTime")));
   EXPECT_GT(started, 130'000'000'000'000'000) << "units of 100 ns since 1601";
   BString name;
@@ -297,7 +302,7 @@ TEST_F(StoreTest, ARebuildRenewsTheSuggestions) {
   EXPECT_FALSE(FolderExists(SuggestionsBuilder::last_folder));
 
   calls.clear();
-  store->records[u"Streets"].properties->SetProperty(u"Tolvane::SafeLocatorName",
+  store->records[u"Streets"].properties->SetProperty(u"RdDef::SafeLocatorName",
                                                      Variant(u"Elsewhere"));
   ASSERT_EQ(S_OK, store->RebuildLocator(u"Streets", nullptr));
   EXPECT_EQ("Streets.loc.xml Streets.lox", Files());

@@ -3,12 +3,15 @@
 #include <gtest/gtest.h>
 
 #include "interfaces/locators/locator_build_options.h"
+#include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/reference_data_tables.h"
 #include "interfaces/styles/enum_reference_data_table.h"
 #include "interfaces/styles/reference_data_table.h"
+#include "module/values/properties.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
 #include "platform/data/names.h"
+#include "platform/data/property_set.h"
 #include "platform/data/workspace.h"
 
 namespace Vrel {
@@ -18,10 +21,20 @@ namespace {
 // A locator, its one reference table, the table's name, and the database that this leads to, in one
 // object.
 class Everything final
-    : public ComObject<IVrelLocatorBuildOptionsEdit, IReferenceDataTables, IEnumReferenceDataTable,
-                       IReferenceDataTable, IDatasetName, IWorkspaceName, IName, IWorkspace,
-                       IBuildTextSource, IBuildText> {
+    : public ComObject<ILocatorImpl, IVrelLocatorBuildOptionsEdit, IReferenceDataTables,
+                       IEnumReferenceDataTable, IReferenceDataTable, IDatasetName, IWorkspaceName,
+                       IName, IWorkspace, IDatabaseKind, IBuildTextSource, IBuildText> {
  public:
+  HRESULT SetName(const char16_t*) override { return S_OK; }
+  HRESULT SetCategory(const char16_t*) override { return S_OK; }
+  HRESULT GetProperties(IPropertySet** out) override {
+    return CopyPropertySet(properties.Get(), out);
+  }
+  HRESULT SetProperties(IPropertySet* set) override {
+    properties = ComPtr<IPropertySet>(set);
+    return S_OK;
+  }
+
   HRESULT GetStoreStandardizedRefData(VARIANT_BOOL*) override { return E_NOTIMPL; }
   HRESULT GetEmbedGeocodingRules(VARIANT_BOOL*) override { return E_NOTIMPL; }
   HRESULT GetGeodatabaseVersion(BSTR* out) override { return HandOut(version, out); }
@@ -63,9 +76,15 @@ class Everything final
   HRESULT GetNameString(BSTR*) override { return E_NOTIMPL; }
   HRESULT Open(IUnknown** out) override { return Dataset(out); }
   HRESULT GetPathName(BSTR*) override { return E_NOTIMPL; }
+  HRESULT GetKind(int32_t* out) override {
+    *out = kind;
+    return S_OK;
+  }
   HRESULT GetBuildObject(IBuildText** out) override { return Self(out); }
   HRESULT GetText(BSTR* out) override { return HandOut(u"database's", out); }
 
+  ComPtr<IPropertySet> properties = NewPropertySet();
+  int32_t kind = 0;
   String version;
 
  private:
@@ -75,11 +94,30 @@ class Everything final
   }
 };
 
+TEST(ReferenceData, ItsDatabaseDecidesWhichDefinitionsCount) {
+  for (const auto& [kind, table, hint] :
+       {std::tuple{1, u"common", u"ora"}, {3, u"sql", u"-"}, {5, u"common", u"-"}}) {
+    const auto locator = MakeObject<Everything>();
+    locator->kind = kind;
+    for (const auto& [name, value] : {std::pair{u"RdSQL::Table", u"sql"},
+                                      {u"RdDef::Table", u"common"},
+                                      {u"RdOra::Hint", u"ora"}}) {
+      locator->properties->SetProperty(name, Variant(value));
+    }
+    ApplyReferenceDataDefinitions(locator->Identity());
+    String found;
+    GetPropertyAsString(locator->properties.Get(), u"Table", &found);
+    EXPECT_EQ(table, found) << kind;
+    GetPropertyAsString(locator->properties.Get(), u"Hint", &found, u"-");
+    EXPECT_EQ(hint, found) << kind;
+  }
+}
+
 TEST(ReferenceData, GivesItsTextToALocatorWithoutOne) {
   for (const auto& [own, expected] : {std::pair{u"", u"database's"}, {u"own", u"own"}}) {
     const auto locator = MakeObject<Everything>();
     locator->version = own;
-    SetBuildText(locator->Identity());
+    ApplyReferenceDataDefinitions(locator->Identity());
     EXPECT_EQ(expected, locator->version);
   }
 }
