@@ -17,6 +17,8 @@
 #include <cstring>
 #include <filesystem>
 #include <memory>
+#include <mutex>
+#include <set>
 #include <tuple>
 #include <utility>
 
@@ -473,31 +475,55 @@ bool ScratchHold::IsPossible(std::u16string_view folder) {
   return IsLocal(folder.empty() ? "." : NativePath(folder));
 }
 
-// Sixteen digits that no other process has.
-static String NewDigits() {
+String ScratchHold::NewPath(std::u16string_view folder) {
   GUID unique;
   CoCreateGuid(&unique);
   uint64_t halves[2];
   static_assert(sizeof(halves) == sizeof(unique));
   memcpy(halves, &unique, sizeof(halves));
-  return Format("%016I64x", halves[0] ^ halves[1]);
-}
-static const String& DigitsOfProcess() {
-  static const auto* digits = new String(NewDigits());  // objects that end later make files, too
-  return *digits;
-}
-
-bool ScratchHold::IsOfThisProcess(const std::string& native_path) {
-  const std::string digits = ToUtf8(DigitsOfProcess());
-  return native_path.find('/' + std::string(kScratch) + digits) != native_path.npos ||
-         native_path.find('/' + std::string(kScratchOfSeveralMachines) + digits) !=
-             native_path.npos;
-}
-
-String ScratchHold::NewPath(std::u16string_view folder) {
-  const String digits = DigitsOfProcess() + NewDigits();
+  const String digits = Format("%016I64x%016I64x", halves[0], halves[1]);
   const std::string_view prefix = IsPossible(folder) ? kScratch : kScratchOfSeveralMachines;
   return JoinPath(folder, ToWide(prefix) + digits);
+}
+
+// What this process has made and holds. Others can give its names to what they want to have read.
+struct MadeFiles {
+  static MadeFiles& All() {
+    static auto* const all = new MadeFiles;  // objects that end later make files, too
+    return *all;
+  }
+  std::mutex lock;
+  std::set<std::pair<dev_t, ino_t>> numbers;
+};
+
+bool ScratchHold::IsOfThisProcess(const std::string& native_path) {
+  MadeFiles& all = MadeFiles::All();
+  const std::lock_guard turn(all.lock);
+  struct stat status;
+  for (std::filesystem::path at = native_path; at.has_relative_path(); at = at.parent_path()) {
+    if (stat(at.c_str(), &status) == 0 && all.numbers.contains({status.st_dev, status.st_ino})) {
+      return true;
+    }
+  }
+  return false;
+}
+
+bool ScratchHold::Remember() {
+  struct stat status;
+  if (fstat(file_, &status) != 0) return Done(-1);
+  MadeFiles& all = MadeFiles::All();
+  const std::lock_guard turn(all.lock);
+  made_ = *all.numbers.emplace(status.st_dev, status.st_ino).first;
+  return true;
+}
+
+void ScratchHold::Release() {
+  if (const auto made = std::exchange(made_, {})) {
+    MadeFiles& all = MadeFiles::All();
+    const std::lock_guard turn(all.lock);
+    all.numbers.erase(*made);
+  }
+  file_ = -1;
 }
 
 namespace {
@@ -548,7 +574,7 @@ bool ScratchHold::MakeFolder(const String& path, FolderAccess access) {
     if (!ForEachName(OpenAgain(file_), [&](const char*) { is_empty = false; })) {
       Done(-1);
     } else if (is_empty) {
-      return true;
+      return Remember();
     } else {
       SetLastError(kErrorSharing);
     }
@@ -576,7 +602,7 @@ bool ScratchHold::Take(const CFile& made) {
   place_ = FilePlace(NativePath(made.Path()));
   file_ = BesideStreams(fcntl(made.Descriptor(), F_DUPFD_CLOEXEC, 0));
   if (file_ < 0) return Done(-1);
-  return Lock(/*is_folder=*/false);
+  return Lock(/*is_folder=*/false) && Remember();
 }
 
 bool ScratchHold::Lock(bool is_folder) {

@@ -8,11 +8,15 @@
 #ifndef PLATFORM_SYSTEM_FILES_H_
 #define PLATFORM_SYSTEM_FILES_H_
 
+#include <sys/types.h>
+
 #include <cstdio>
 #include <functional>
 #include <initializer_list>
 #include <memory>
+#include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "platform/system/descriptors.h"
@@ -98,7 +102,7 @@ class ScratchHold {
   ScratchHold& operator=(const ScratchHold&) = delete;
   static String NewPath(std::u16string_view folder);
   static bool IsName(std::string_view name);  // of what it marks
-  // Whether this process has made what lies at a path: nobody knew its name before.
+  // Whether this process holds what lies at a path, or a folder around it, and has made that.
   static bool IsOfThisProcess(const std::string& native_path);
   static bool IsPossible(std::u16string_view folder);  // whether leftovers are found there
   // Makes what is held, for who may write the folder around it can give its name to something else at once: only an
@@ -107,7 +111,7 @@ class ScratchHold {
   bool MakeFolder(const String& path, FolderAccess access = FolderAccess::kUsual);
   bool Take(const CFile& made);
   bool Take(const String& path);  // what is there
-  void Release() { file_ = -1; }
+  void Release();
   bool IsHeld() const { return file_ >= 0; }
   bool HasItsName() const;
   int Descriptor() const { return file_; }
@@ -118,8 +122,10 @@ class ScratchHold {
 
  private:
   bool Lock(bool is_folder);
+  bool Remember();
 
   OwnedFile file_;
+  std::optional<std::pair<dev_t, ino_t>> made_;
   FilePlace place_;
 };
 
