@@ -85,11 +85,12 @@ bool Done(int result, SystemCall call = SystemCall::kOther) {
   return result == 0 || FailFor(errno, call);
 }
 
-// What the path names, links followed; its last separators do not count. Nobody hears of what he may not read.
+// What the path names, links followed; its last separators do not count. Nobody is asked whether he may read it: what is
+// closed to him would count as missing, and its place as free.
 bool Status(std::u16string_view path, struct stat* out) {
   std::string native = NativePath(path);
   while (native.size() > 1 && native.back() == '/') native.pop_back();
-  return !native.empty() && MayRead(native, &native) && Done(stat(native.c_str(), out));
+  return !native.empty() && Done(stat(native.c_str(), out));
 }
 
 bool Refuse(std::u16string_view path, const char16_t* why) {

@@ -10,6 +10,7 @@
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/system/files.h"
+#include "platform/system/privacy.h"
 #include "platform/system/registry.h"
 #include "temp_folder.h"
 
@@ -42,6 +43,12 @@ TEST(Settings, LocatorFolder) {
     ASSERT_TRUE(CreateFolder(temp / u"own/de"));
     EXPECT_EQ(GetLocatorFolderPath(false, &folder), S_OK);
     EXPECT_EQ(folder, temp / u"own/de/");
+    {
+      const OnBehalfOf colleague({{"/his.loc", 7, 7}});
+      EXPECT_EQ(GetLocatorFolderPath(false, &folder), S_OK);
+      EXPECT_EQ(folder, temp / u"own/de/");
+      colleague.Check(S_OK);  // or his locator would be refused
+    }
     RegWriteText(key, u"LocatorDirectory", temp / u"no/parent");
     EXPECT_EQ(GetDefaultLocatorFolder(false, &folder), E_FAIL);
     EXPECT_EQ(folder, temp / u"Locators/");

@@ -10,6 +10,7 @@
 #include "new_process.h"
 #include "platform/core/messages.h"
 #include "platform/core/path.h"
+#include "platform/system/privacy.h"
 #include "platform/system/process.h"
 #include "temp_folder.h"
 
@@ -25,6 +26,7 @@ TEST(Installation, FromTheEnvironment) {
     setenv("XDG_DATA_HOME", (scratch.Native() + "/a/b").c_str(), 1);
     setenv("VREL_INSTALLATION", "Tolvane  10.8", 1);
     umask(0);
+    const OnBehalfOf colleague({{"/his.loc", 7, 7}});  // who may not read them, and asks first
     EXPECT_EQ(VrelSxS::GetCurrentInstallDir(), scratch / u"");
     EXPECT_EQ(VrelOSDir::GetTempPathW(), scratch / u"");
     EXPECT_EQ(VrelOSDir::GetAppDataRoamingDir(), scratch / u"a/b/");

@@ -273,10 +273,11 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
   {
     const OnBehalfOf colleague(AuthorOf(Write("his", kOther, 0, 0644)));
     EXPECT_FALSE(MayBeNamedIn(file, by));
-    // Nor does he hear what there is.
+    // Nor does he hear what there is, or have it taken for free.
     std::vector<FolderEntry> entries;
-    EXPECT_FALSE(FileExists(ToWide(file)) || FolderExists(ToWide(home + "/folder")) ||
-                 ListFolder(ToWide(home), u"*", &entries));
+    EXPECT_FALSE(ListFolder(ToWide(home), u"*", &entries));
+    EXPECT_FALSE(IsFreeOrOurs(ToWide(Write("home/index.lox", 0, 0, 0600)), {u".lox"},
+                              [](std::string_view) { return false; }));
     for (const auto& [opened, name] : {std::pair{home, "/file"}, {file, ""}}) {
       const OwnedFile held = open(opened.c_str(), O_RDONLY | O_CLOEXEC);
       std::string bytes;

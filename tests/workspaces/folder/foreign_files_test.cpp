@@ -163,6 +163,25 @@ TEST_F(ForeignFiles, NameNoPrivateTablesInAPart) {
   }
 }
 
+// Whatever leads to the folder: what a killed process has kept there may be closed to whoever has written that.
+TEST_F(ForeignFiles, LoseNoLocatorThatIsClosedToTheirMaker) {
+  const std::string entry = folder.Native() + "/Streets.loc";
+  chmod(entry.c_str(), 0600);
+  const auto before = Everything();
+  EXPECT_EQ(0, InChild(false, [&] {
+              const LocatorClaim claim(folder / u"", u"Streets");
+              const KeptFiles kept(folder / u"", u"Streets");
+              fs::remove(entry);
+              _exit(0);
+              return 1;
+            }));
+  {
+    const OnBehalfOf colleague({{"/his.loc", 7, 7}});
+    KeptFiles::Finish(folder / u"", u"Streets.saving");
+  }
+  EXPECT_EQ(before, Everything());
+}
+
 // Nor do others learn from what they are sent how the user calls his folders.
 TEST_F(ForeignFiles, DoNotTellWhereALocatorLies) {
   for (const auto& [name, bytes] : Everything()) {
