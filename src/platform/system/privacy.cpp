@@ -305,10 +305,6 @@ StringArray AsPrivateAs::Find(const std::function<bool(const Original&)>& is_it)
   return found;
 }
 
-StringArray AsPrivateAs::FindClosedTo(const FileRights& readers) {
-  return Find([&](const Original& each) { return !IsOpenTo(readers, each.rights); });
-}
-
 bool AsPrivateAs::AreOpen() {
   return Find([](const Original& each) { return ReadersOf(each.rights) != 011; }).empty();
 }
@@ -316,7 +312,8 @@ bool AsPrivateAs::AreOpen() {
 void AsPrivateAs::Close(int made) {
   const mode_t usual = FileRights(made).status.st_mode & 0777;
   for (const mode_t rights : {usual & 0770, mode_t{0600}}) {
-    if (FindClosedTo(FileRights(made)).empty()) return;
+    const FileRights readers(made);
+    if (Find([&](const Original& each) { return !IsOpenTo(readers, each.rights); }).empty()) return;
     fchmod(made, rights);
   }
 }
@@ -330,13 +327,17 @@ StringArray AsPrivateAs::ClosedTo(const std::string& path) {
 
 bool AsPrivateAs::MayReplace(const std::string& path, const FileRights& there) {
   if (!innermost || !S_ISREG(there.status.st_mode)) return true;  // nobody reads a link
-  const StringArray closed = Find([&](const Original& each) {
-    return !IsOpenTo(there, each.rights) && LocatorOf(each.path) != LocatorOf(Followed(path));
-  });
+  const std::string end = Followed(path), locator = LocatorOf(end);
+  const auto find_closed_to = [&](const FileRights& readers) {
+    return Find([&](const Original& each) {
+      return !IsOpenTo(readers, each.rights) && LocatorOf(each.path) != locator;
+    });
+  };
+  const StringArray closed = find_closed_to(there);
   // Or nobody else gets there.
-  for (fs::path folder = Followed(path); !closed.empty() && folder.has_relative_path();) {
+  for (fs::path folder = end; !closed.empty() && folder.has_relative_path();) {
     folder = folder.parent_path();
-    if (FindClosedTo(FileRights(folder)).empty()) return true;
+    if (find_closed_to(FileRights(folder)).empty()) return true;
   }
   return closed.empty() || !KeepsRights(FolderOf(path)) ||
          Refuse(ToWide(path) + u" is open to users who may not read " + closed[0] +

@@ -105,7 +105,6 @@ class [[nodiscard]] AsPrivateAs {
  private:
   void Put(const std::string& path);
   static StringArray Find(const std::function<bool(const Original&)>& is_it);
-  static StringArray FindClosedTo(const FileRights& readers);
 
   AsPrivateAs* const outer_;
   std::map<std::string, Original> originals_;  // with their rights when they were read

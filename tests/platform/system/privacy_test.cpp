@@ -185,6 +185,10 @@ TEST_F(Privacy, FilesOfALocatorAreOneThing) {
        {std::pair("St. John.loc", true), {"St. John.loc.xml", true}, {"St.loc", false}}) {
     EXPECT_EQ(is_done, WriteWholeFile(ToWide(Write(file, 0, 0, 0644)), "x")) << file;
   }
+  // So it is in the folder of a group that may read the table.
+  const AsPrivateAs table({ToWide(Write("table", 0, kGroup, 0640))});
+  ASSERT_EQ(0, chown(folder.Native().c_str(), 0, kGroup) + chmod(folder.Native().c_str(), 0750));
+  EXPECT_TRUE(WriteWholeFile(folder / u"St. John.loc", "x")) << ToUtf8(TakeErrorText());
 }
 
 bool MayBeNamedIn(const std::string& target, const std::string& file) {
