@@ -460,7 +460,7 @@ void AddressColumns::AskWhich(const String& kind, const StringArray& columns) co
 }
 
 void AddressColumns::AskForStreetOf(const Column& column) const {
-  throw Trouble(Excerpt(ToUtf8(column.column)) + " in " + path_ +
+  throw Trouble("The column " + Excerpt(ToUtf8(column.column)) + " of " + path_ +
                     " seems to belong to an address whose street is not known. End this command "
                     "with the column of the street that is meant",
                 CommandFor(head_));

@@ -81,9 +81,8 @@ ComPtr<RemoteLocator> NAVTEQAddressLocator::Copy() const {
 }
 
 String NAVTEQAddressLocator::Ask(const String& service_name, const String& query) {
-  String rest = service_name + u'?' + query;
-  if (!settings().credential.empty()) rest += u"&token=" + settings().credential;
-  return Fetch(settings().url, rest);
+  const String& token = settings().credential;
+  return Fetch(settings().url, service_name, token.empty() ? query : query + u"&token=" + token);
 }
 
 Candidates NAVTEQAddressLocator::RequestCandidates(IPropertySet* address, bool) {

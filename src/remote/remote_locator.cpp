@@ -218,8 +218,8 @@ HRESULT RemoteLocator::GetMatchFields(IFields** out) {
 
 // ---- Requests ----------------------------------------------------------------------------------
 
-String RemoteLocator::Fetch(const String& service_url, const String& rest) {
-  const String url = service_url + rest;
+String RemoteLocator::Fetch(const String& service_url, const String& name, const String& query) {
+  const String url = service_url + name;
   if (!IsAddressBelow(url, service_url)) {
     const String text =
         u"The address of the web service has to begin with \"https://\" or \"http://\" and to end "
@@ -229,7 +229,7 @@ String RemoteLocator::Fetch(const String& service_url, const String& rest) {
     throw StatusError{FailWith(E_INVALIDARG, text)};
   }
   String answer;
-  Check(client_->SendRequest(url, &answer));
+  Check(client_->SendRequest(url + u'?' + query, &answer));
   return answer;
 }
 

@@ -160,10 +160,10 @@ class RemoteLocator
   // WGS 1984 with x from -180 to 180 and y from -90 to 90.
   ISpatialReference* degrees() const { return degrees_.Get(); }
 
-  // Requests the URL `service_url` + `rest` and returns the text of the answer, empty when none
-  // came. Throws E_INVALIDARG, and sends nothing, when `rest` leads elsewhere than below the
-  // service: it may hold a credential.
-  String Fetch(const String& service_url, const String& rest);
+  // Requests the URL `service_url` + `name` + "?" + `query` and returns the text of the answer, empty
+  // when none came. Throws E_INVALIDARG, and sends nothing, when `name` leads elsewhere than below
+  // the service: a credential goes with it.
+  String Fetch(const String& service_url, const String& name, const String& query);
   // "searchExtent" of an address as a box in degrees, null when there is none. E_FAIL for a value
   // that is no envelope.
   ComPtr<IEnvelope> GetSearchExtent(IPropertySet* address) const;

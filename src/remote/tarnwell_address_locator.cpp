@@ -274,7 +274,7 @@ Candidates TarnwellAddressLocator::RequestCandidates(IPropertySet* address, bool
   if (version >= 230) query += u"&type=address";
 
   const ComPtr<IXMLDOMNode> response = ResponseOf(
-      Fetch(settings().url, settings().credential + u'/' + settings().service_name + u'?' + query));
+      Fetch(settings().url, settings().credential + u'/' + settings().service_name, query));
   if (!response) return {};
   ComPtr<IXMLDOMNode> result;
   Check(FindChildElement(response.Get(), u"result", result.Out(), /*unique=*/false));
@@ -296,11 +296,10 @@ Candidates TarnwellAddressLocator::RequestCandidates(IPropertySet* address, bool
 
 String TarnwellAddressLocator::FetchCityCode(double longitude, double latitude) {
   const String answer =
-      Fetch(settings().map_url,
-            settings().map_credential +
-                Format("/City/MapServer/0/query?geometry=%f,%f&geometryType=vrelGeometryPoint"
-                       "&spatialRel=vrelSpatialRelWithin&f=json",
-                       longitude, latitude));
+      Fetch(settings().map_url, settings().map_credential + u"/City/MapServer/0/query",
+            Format("geometry=%f,%f&geometryType=vrelGeometryPoint"
+                   "&spatialRel=vrelSpatialRelWithin&f=json",
+                   longitude, latitude));
   const std::u16string_view name =
       Behind(Behind(Behind(answer, u"\"attributes\""), u"\"Name_CHN\""), u"\"");
   const size_t end = name.find(u'"');
@@ -314,9 +313,8 @@ ComPtr<IPropertySet> TarnwellAddressLocator::RequestAddress(double longitude, do
   } else {
     query += u"&dist=100&type=2";
   }
-  const ComPtr<IXMLDOMNode> response =
-      ResponseOf(Fetch(settings().url, settings().reverse_credential + u'/' +
-                                           settings().reverse_name + u'?' + query));
+  const ComPtr<IXMLDOMNode> response = ResponseOf(
+      Fetch(settings().url, settings().reverse_credential + u'/' + settings().reverse_name, query));
   if (!response) return nullptr;
   // The street, else the point of interest. A region is not near enough to be an address.
   for (const auto& fields : ReverseResponseFields) {

@@ -165,7 +165,8 @@ TEST_P(EitherService, GivesItsCredentialToNobodyBesideIt) {
   for (const auto& [name, is_asked] :
        std::initializer_list<std::pair<const char16_t*, bool>>{{u"new/find.xml", true},
                                                                {u"../../../~ben/log.cgi", false},
-                                                               {u"%2e%2E/../../x?", false}}) {
+                                                               {u"%2e%2E/../../x?", false},
+                                                               {u"admin/delete?all=1&x=", false}}) {
     properties->SetProperty(is_navteq ? u"FindServiceName" : u"GeocodingServiceName",
                             Variant(name));
     ASSERT_EQ(S_OK, locator.As<ILocatorImpl>()->SetProperties(properties.Get()));

@@ -309,6 +309,7 @@ std::string SettledPath(std::u16string_view address) {
 bool IsAddressBelow(std::u16string_view address, std::u16string_view above) {
   const String server = ServerOfUrl(above);
   return !server.empty() && server == ServerOfUrl(address) &&
+         address.find_first_of(u"?#") == address.npos &&
          SettledPath(address).starts_with(SettledPath(above));
 }
 

@@ -69,7 +69,8 @@ struct UrlParts {
   String path;
 };
 UrlParts SplitUrl(std::u16string_view address);
-// Whether the one leads below the other, however a server reads the dots in it. What is secret goes nowhere else.
+// Whether the one leads below the other, however a server reads the dots in it. What is secret goes nowhere else. Callers
+// add their query behind it: one that stands there already would say what else the server does.
 bool IsAddressBelow(std::u16string_view address, std::u16string_view above);
 // "https://host:443" in small letters: equal for two addresses on one server. Empty for no address.
 String ServerOfUrl(std::u16string_view address);

@@ -110,8 +110,8 @@ TEST(JsonClient, LogsInWhereItMay) {
   for (const char16_t* path :
        {u"/~ben/find", u"/maps2/find", u"/maps/../~ben/find", u"/maps/x/%2e%2E/.%2e/~ben/find",
         u"/maps/..%2f~ben/find", u"/maps/..\\~ben/find", u"/maps//x/../../~ben/find",
-        u"/maps/x;y/../..;z/~ben/find", u"/maps/../~ben/find?/maps/",
-        u"/maps/../~ben/find#/maps/"}) {
+        u"/maps/x;y/../..;z/~ben/find", u"/maps/../~ben/find?/maps/", u"/maps/../~ben/find#/maps/",
+        u"/maps/delete?all=1&x=/find", u"/maps/delete#/find"}) {
     EXPECT_EQ(E_ACCESSDENIED, send(path)) << ToUtf8(path);
   }
   EXPECT_EQ(asked, server.Requests().size());
