@@ -550,14 +550,14 @@ TEST_F(CustomerTables, TellWhyRowsWereNotFound) {
   EXPECT_THAT(
       Match("House No,Street,City\n12-Jan,Elm St,Dover\n12,Elm St,Dover\n12,Elm St,Salem\n"
             "1,Elm St,Denver\n2,Ash St,Denver\n,,\n3,Nowhere Rd,Dover\n"),
-      AllOf(
-          HasSubstr("In 1 row the house number cannot be used, such as \"12-Jan\" in the column "
-                    "House No"),
-          HasSubstr("\n  found: 2 houses, 1 street\n"),
-          HasSubstr("\n  not found: 1 without an address, 2 in towns where nothing was found\n"
-                    "  GDAL lists the unmatched:\n  mkdir -m 700 result-2 && GDAL_HTTP_PROXY=none: "
-                    "no_proxy= NO_PROXY= ogr2ogr --config SPATIALITE_LOAD NO "
-                    "result-2/unmatched.csv GPKG:out.gpkg 2 -where \"Status = 'U'\"\n")));
+      AllOf(HasSubstr("In 1 row the house number cannot be used, such as \"12-Jan\" in the column "
+                      "House No"),
+            HasSubstr("\n  found: 2 houses, 1 street\n"),
+            HasSubstr("\n  not found: 1 without an address, 2 in towns where nothing was found\n"
+                      "  GDAL lists the unmatched:\n  mkdir -m 700 result-2 && PROJ_NETWORK=OFF "
+                      "GDAL_HTTP_PROXY=none: "
+                      "no_proxy= NO_PROXY= ogr2ogr --config SPATIALITE_LOAD NO "
+                      "result-2/unmatched.csv GPKG:out.gpkg 2 -where \"Status = 'U'\"\n")));
 }
 
 }  // namespace
