@@ -99,9 +99,11 @@ bool AskSources(std::atomic<Function> Source::*function, Ask&& ask) {
 
 // ---- Registered modules ------------------------------------------------------------------------
 
+// Its code runs here. A container has one number for all whom it does not know, root perhaps among them.
 bool IsFromFriends(const std::string& path) {
+  constexpr uid_t kUnknown = 65534;
   struct stat file;
-  return stat(path.c_str(), &file) == 0 && IsFriend(file.st_uid);
+  return stat(path.c_str(), &file) == 0 && file.st_uid != kUnknown && IsFriend(file.st_uid);
 }
 
 // Asks the module that the registry names for the class. The module stays loaded, since nobody

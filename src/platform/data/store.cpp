@@ -183,9 +183,12 @@ static ReadingLimit::Bounds BoundsOfFiles(sqlite3* db, bool joins) {
   uint64_t size = 0;
   for (int i = 0; const char* const name = sqlite3_db_name(db, i); ++i) {
     const char* const file = sqlite3_db_filename(db, name);
-    std::error_code error;
-    const uint64_t bytes = file && *file ? std::filesystem::file_size(file, error) : 0;
-    if (!error) size += bytes;
+    for (const char* const end : {"", "-wal"}) {  // where new rows may still stand
+      std::error_code error;
+      const uint64_t bytes =
+          file && *file ? std::filesystem::file_size(file + std::string(end), error) : 0;
+      if (!error) size += bytes;
+    }
   }
   return {.steps = 1'000'000'000 + 1000 * size,
           .sorted_bytes = (64 << 20) + (joins ? 1000 : 10) * size,
