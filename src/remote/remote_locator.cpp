@@ -223,8 +223,8 @@ String RemoteLocator::Fetch(const String& service_url, const String& name, const
   if (!IsAddressBelow(url, service_url)) {
     const String text =
         u"The address of the web service has to begin with \"https://\" or \"http://\" and to end "
-        u"with "
-        u"\"/\", and no name behind it may lead elsewhere.";
+        u"with \"/\". It holds no \"?\" or \"#\", nor does a name behind it, which may not lead "
+        u"elsewhere.";
     LocatorLog(u"%s\n", text);
     throw StatusError{FailWith(E_INVALIDARG, text)};
   }

@@ -426,7 +426,8 @@ String MoveBlankOfHouse(const CIndexGenerator& generator, const SearchData& inpu
   const size_t end = std::ranges::find_if_not(text, IsDigit) - text.begin();
   if (end == 0 || end + 2 >= text.size() || !IsAlpha(text[end + 1])) return {};
   if (IsAlpha(text[end])) {
-    const bool is_ordinal = generator.GetSearchWords(text)[0].size() == end;
+    const StringArray words = generator.GetSearchWords(text);  // none where a definition says so
+    const bool is_ordinal = !words.empty() && words[0].size() == end;
     return is_ordinal ? String() : text.insert(end, 1, u' ');
   }
   const bool is_letter = text[end] == u' ' && text[end + 2] == u' ' &&

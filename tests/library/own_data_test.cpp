@@ -204,7 +204,6 @@ TEST_F(OwnData, StaysAsPrivateAsTheFirstFile) {
   EXPECT_THAT(Run("load map.shp new.gpkg/map", 2), HasSubstr(" && chmod 600 result-2/map.csv\n"));
 }
 
-// Names of places and definitions are read before anything is made of them, whichever locator has them.
 // Neither its reference data nor its place names: somebody else may have sent the style.
 TEST_F(OwnData, IsNamedByTheUserAndNotByAStyle) {
   Write("streets.csv",
@@ -234,6 +233,7 @@ TEST_F(OwnData, IsNamedByTheUserAndNotByAStyle) {
   Run("find new/loc/Town Smith", 1);
 }
 
+// Names of places and definitions are read before anything is made of them, whichever locator has them.
 TEST_F(OwnData, ClosesTheAnswersThatHoldClosedTexts) {
   Write(
       "streets.csv",

@@ -242,10 +242,16 @@ HRESULT RemovePlaces(IPropertySet* set) {
 
 bool IsDeniedOverride(std::u16string_view name) {
   const auto is_in = [&](const char16_t* part) { return FindNoCase(name, part) != name.npos; };
-  static constexpr const char16_t* kChosen[] = {
-      u"CLSID",     u"URL",      u"ConnectionFile",   u"WorkspaceString",
-      u"RD.Val",    u"RD.Table", u"RD.IndexFileName", u"PlacenameAlias.",
-      u"CL.Locator"};
+  static constexpr const char16_t* kChosen[] = {u"CLSID",
+                                                u"URL",
+                                                u"ConnectionFile",
+                                                u"WorkspaceString",
+                                                u"RD.Val",
+                                                u"RD.Table",
+                                                u"RD.IndexFileName",
+                                                u"PlacenameAlias.",
+                                                u"CL.",
+                                                u"BrokerDataFolder"};
   return is_in(u"::") && (IsSecret(name) || std::ranges::any_of(kPlaces, is_in) ||
                           std::ranges::any_of(kChosen, is_in));
 }

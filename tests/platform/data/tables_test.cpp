@@ -251,6 +251,7 @@ TEST_F(TablesTest, RenamesAndDeletesWithAllThatBelongsToIt) {
   ComPtr<IDataset> dataset = table.As<IDataset>();
   EXPECT_TRUE(Failed(dataset->Rename(u"TAKEN")));
   EXPECT_TRUE(Failed(dataset->Rename(u"gpkg_contents2")));
+  EXPECT_TRUE(Failed(dataset->Rename(u"VREL_metadata")));
   ASSERT_EQ(S_OK, dataset->Rename(u"STREETS"));
   ASSERT_EQ(S_OK, dataset->Rename(u"Streets"));
   EXPECT_FALSE(OpenTable(workspace.Get(), u"Roads"));
