@@ -254,7 +254,7 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
             "Way"},
            {"Address 1 (Billing),City (Billing),City (Shipping)\n12 Elm St,Dover,Salem\n",
             "City (Shipping)", "'Address 1 (Billing)'"}}) {
-    EXPECT_THAT(Match(row), AllOf(HasSubstr(other + " in in.gpkg/"), HasSubstr(" --column\n")));
+    EXPECT_THAT(Match(row), AllOf(HasSubstr(other + " of in.gpkg/"), HasSubstr(" --column\n")));
     EXPECT_THAT(Match(row, "--column " + street),
                 AllOf(HasSubstr("\n1 matched, 0 tied"), HasSubstr("  found: 1 house\n")));
   }
@@ -554,9 +554,9 @@ TEST_F(CustomerTables, TellWhyRowsWereNotFound) {
                       "House No"),
             HasSubstr("\n  found: 2 houses, 1 street\n"),
             HasSubstr("\n  not found: 1 without an address, 2 in towns where nothing was found\n"
-                      "  GDAL lists the unmatched:\n  mkdir -m 700 result-2 && PROJ_NETWORK=OFF "
-                      "GDAL_HTTP_PROXY=none: "
-                      "no_proxy= NO_PROXY= ogr2ogr --config SPATIALITE_LOAD NO "
+                      "  GDAL lists the unmatched:\n  mkdir -m 700 result-2 && "
+                      "GDAL_HTTP_PROXY=none: PROJ_NETWORK=OFF no_proxy= NO_PROXY= ogr2ogr --config "
+                      "SPATIALITE_LOAD NO "
                       "result-2/unmatched.csv GPKG:out.gpkg 2 -where \"Status = 'U'\"\n")));
 }
 
