@@ -93,9 +93,8 @@ class IndexSession {
     }
     if (search_->Prepare() != S_OK) return false;
     while (search_->FindNext() == S_OK) {
-      bool unfiltered = true;
       ComPtr<ISearchResult> rows;
-      if (Failed(search_->GetResult(nullptr, &unfiltered, rows.Out()))) return false;
+      if (Failed(search_->GetResult(nullptr, rows.Out()))) return false;
       for (ComPtr<IDatabaseRecord> record; rows->Next(record.Out()) == S_OK;) {
         if (!row(*record)) return true;
       }
