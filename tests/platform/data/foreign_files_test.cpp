@@ -594,6 +594,16 @@ class ForeignReferencesTest : public StoreTest {
   }
   // As after a new start.
   ComPtr<ITable> Reopen(const String& name) { return OpenTable(Open().Get(), name.c_str()); }
+  // At 10° E, 50° N, whatever the system of the table.
+  void InsertPlace(ITable* table) {
+    ComPtr<IPoint> point = MakePoint(10, 50);
+    const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference(kWgs84Text);
+    point->SetSpatialReference(wgs84.Get());
+    ComPtr<ICursor> cursor;
+    ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+    ASSERT_EQ(S_OK, Insert(cursor.Get(), table, {Variant(point.Get())}, 1));
+    ASSERT_EQ(S_OK, cursor->Flush());
+  }
 };
 
 // Text of version 2 stands in a column of its own, and some systems have no other.
@@ -619,13 +629,7 @@ TEST_F(ForeignReferencesTest, MayHaveTheirTextInVersion2Only) {
                 " VALUES ('T', 'features', 100007);"
                 "INSERT INTO gpkg_geometry_columns VALUES ('T', 'Shape', 'POINT', 100007, 0, 0)"));
   ComPtr<ITable> table = Reopen(u"T");
-  ComPtr<IPoint> point = MakePoint(10, 50);
-  const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference(kWgs84Text);
-  point->SetSpatialReference(wgs84.Get());
-  ComPtr<ICursor> cursor;
-  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
-  ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(point.Get())}, 1));
-  ASSERT_EQ(S_OK, cursor->Flush());
+  InsertPlace(table.Get());
   ComPtr<IEnvelope> extent;
   double x = 0, y = 0, x_max, y_max;
   ASSERT_EQ(S_OK, table.As<ITableExtent>()->GetExtent(extent.Out()));
@@ -701,13 +705,7 @@ TEST_F(ForeignReferencesTest, LeaveNewPlacesWhereTheyAre) {
                       "\"Greenwich\",0],UNIT[\"grad\",0.015707963267949]" +
                       code + "]' WHERE srs_id = 4326"));
     ComPtr<ITable> table = CreateIn(u"EPSG:4326", name);
-    ComPtr<IPoint> point = MakePoint(10, 50);
-    const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference(kWgs84Text);
-    point->SetSpatialReference(wgs84.Get());
-    ComPtr<ICursor> cursor;
-    ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
-    ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(point.Get())}, 1));
-    ASSERT_EQ(S_OK, cursor->Flush());
+    InsertPlace(table.Get());
     EXPECT_EQ("1",
               Sql("SELECT min_x = 10 AND srs_id = 4326 FROM gpkg_contents WHERE table_name = '" +
                   ToUtf8(name) + "'"));
