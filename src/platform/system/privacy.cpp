@@ -208,7 +208,8 @@ FilePlace::FilePlace(const std::string& native_path) : error(ENOTDIR) {
   folder = BesideStreams(OpenWithoutLinks(end, O_PATH | O_DIRECTORY | O_CLOEXEC));
   if (folder < 0) {
     error = errno;
-  } else if (!MayUse(by, end, FileRights(int{folder}), S_IWOTH | S_IXOTH)) {
+  } else if (!by.empty() &&  // its number alone does not tell an access list
+             !MayUse(by, end, FileRights(FolderOf(Opened()) + "."), S_IWOTH | S_IXOTH)) {
     folder = -1;
   }
 }
@@ -260,9 +261,11 @@ bool IsOpenTo(const FileRights& readers, const FileRights& file) {
 }
 
 // The files of a locator are one thing, as "Town.loc", "Town.loc.xml" and "Town.lox" beside each other.
-std::string LocatorOf(const fs::path& file) {
-  const std::string name = file.filename();
-  return file.parent_path() / name.substr(0, name.rfind(".lo"));
+std::string LocatorOf(const std::string& file) {
+  for (const std::string_view kind : {"loc", "loc.xml", "locb", "lox"}) {
+    if (file.ends_with("." + std::string(kind))) return file.substr(0, file.size() - kind.size());
+  }
+  return file;
 }
 
 // Some disks have no rights: everybody can read whatever is stored there, also what the user copies himself.

@@ -181,8 +181,10 @@ TEST_F(Privacy, WhatOthersReadIsNotReplacedByWhatTheyMayNot) {
 // Whoever closes one of them alone can go on saving it.
 TEST_F(Privacy, FilesOfALocatorAreOneThing) {
   const AsPrivateAs index({ToWide(Write("St. John.lox", 0, 0, 0600))});
-  for (const auto& [file, is_done] :
-       {std::pair("St. John.loc", true), {"St. John.loc.xml", true}, {"St.loc", false}}) {
+  for (const auto& [file, is_done] : {std::pair("St. John.loc", true),
+                                      {"St. John.loc.xml", true},
+                                      {"St. John.log", false},
+                                      {"St.loc", false}}) {
     EXPECT_EQ(is_done, WriteWholeFile(ToWide(Write(file, 0, 0, 0644)), "x")) << file;
   }
   // So it is in the folder of a group that may read the table.
@@ -317,6 +319,16 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
   const String left = ToWide(home + "/vrel-" + std::string(32, '0'));
   ASSERT_TRUE(WriteWholeFile(left, "x"));
   EXPECT_FALSE(MayBeNamedIn(NativePath(left), by));
+}
+
+TEST_F(Privacy, AFoldersListSaysWhoseLinksLeadThere) {
+  const std::string own = folder.Native() + "/own", link = folder.Native() + "/link";
+  ASSERT_EQ(0, mkdir(own.c_str(), 0700) | symlink("own", link.c_str()));
+  for (const auto& [listed, group] : {std::pair(kOther, 0u), {kOther, kGroup}, {1234u, 0u}}) {
+    ASSERT_EQ(0, lchown(link.c_str(), kOther, group));
+    if (!GiveList(own, listed, 7, 0)) return;
+    EXPECT_EQ(listed == kOther, WriteWholeFile(ToWide(link + "/file"), "x")) << listed;
+  }
 }
 
 // He lets a folder that he may write, and his link to one that is closed to him, change places all the time.
