@@ -1,5 +1,6 @@
 // Single requests: choose the participants, ask them, make one answer of theirs.
 #include <algorithm>
+#include <utility>
 
 #include "composite/composite_locator.h"
 #include "locators/base/magic_key.h"

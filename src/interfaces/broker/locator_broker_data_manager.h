@@ -25,7 +25,7 @@ struct ILocatorBrokerDataManager : IUnknown {
   // What the index holds of these fields alone. Letter case counts; other names are passed over.
   virtual HRESULT CopyFieldIndexFiles(const char16_t* locator, const char16_t* folder,
                                       IStringList* fields) = 0;
-  // Files by their names, in any letter case.
+  // Files of its index by their names, in any letter case; other names are passed over.
   virtual HRESULT CopyNamedStorageFiles(const char16_t* locator, const char16_t* folder,
                                         IStringList* names) = 0;
   virtual HRESULT ListIndexFieldNames(const char16_t* locator, IStringList* fields) = 0;  // appends
