@@ -79,6 +79,10 @@ void MakeMistakes(const SharedFolder& folder) {
   std::filesystem::remove(ToUtf8(folder / u"gone"));
   ASSERT_EQ(S_OK, manager->GetLocatorWorkspace(nullptr, styles.Out()));
   WriteWholeFile(folder / u"town/Empty.loc", "");
+  WriteWholeFile(folder / u"town/Matcher.loc",
+                 "Category = Address\nCLSID = {F0D9FBB2-A15A-43B7-93F8-A9F42C019AF4}\n");
+  WriteWholeFile(folder / u"town/Client.loc",
+                 "Category = Address\nCLSID = {E27F7738-ECDE-4174-8AD3-A2A38A2EAD34}\n");
   const auto log = MakeObject<RecordingLogger>();
   const auto logging = manager.As<ILocatorManagerImpl>();
   ASSERT_EQ(S_OK, logging->AttachLocatorLogger(log.Get()));
@@ -152,6 +156,10 @@ void MakeMistakes(const SharedFolder& folder) {
        }},
       {"a file that is no locator", kLocatorNotFound, "town/Empty.loc is no locator",
        [&] { return town->GetLocator(u"Empty", other.Out()); }},
+      {"a service in a file", E_ACCESSDENIED, "No file starts a broker's service",
+       [&] { return town->GetLocator(u"Matcher", other.Out()); }},
+      {"its client in a file", E_ACCESSDENIED, "No file starts a broker's service",
+       [&] { return town->GetLocator(u"Client", other.Out()); }},
       {"a folder that is gone", kLocatorNotFound, "gone/ cannot be read",
        [&] { return gone->GetLocator(u"Town", other.Out()); }},
       {"a new locator in it", E_FAIL, "There is no folder",

@@ -58,6 +58,7 @@ HRESULT BrokerMatcher::SetProperties(IPropertySet* properties) {
   if (!properties) return E_INVALIDARG;
   return Guard([&] {
     RankingTableNames names;
+    Check(ServiceDefinitionMinimalLocator::SetProperties(properties));
     Check(RankingTableNames::Read(properties, &names));
     bool is_logged = false;
     GetPropertyBoolDefault(properties, u"BrokerIsLogged", &is_logged, false);
@@ -69,7 +70,6 @@ HRESULT BrokerMatcher::SetProperties(IPropertySet* properties) {
                                            kServiceStartedEvent);
     }
     Stop();
-    Check(ServiceDefinitionMinimalLocator::SetProperties(properties));
     properties_ = ComPtr(properties);
     Start(names);
   });

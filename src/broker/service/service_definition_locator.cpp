@@ -1,6 +1,8 @@
 #include "broker/service/service_definition_locator.h"
 
 #include "module/shapes/wgs84.h"
+#include "module/values/properties.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/fields.h"
 
@@ -14,6 +16,14 @@ HRESULT ServiceDefinitionMinimalLocator::InternalQueryInterface(const GUID& iid,
     if (iid == hidden) return E_NOINTERFACE;
   }
   return WithFaces::InternalQueryInterface(iid, out);
+}
+
+HRESULT ServiceDefinitionMinimalLocator::SetProperties(IPropertySet* properties) {
+  GUID clsid;
+  if (Succeeded(GetPropertyClsid(properties, u"CLSID", &clsid)) && clsid == ClassIdentifier()) {
+    return FailWith(E_ACCESSDENIED, u"No file starts a broker's service: a program makes it.");
+  }
+  return WithFaces::SetProperties(properties);
 }
 
 HRESULT ServiceDefinitionMinimalLocator::GetMatchFields(IFields** out) {

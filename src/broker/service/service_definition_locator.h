@@ -1,6 +1,5 @@
-// The root of the classes by which processes rate locators for each other. They are locators only
-// so that hosts can make, store and open them like all others: they have no index and no reference
-// data, match nothing and cannot be copied.
+// The root of the classes by which processes rate locators for each other. They are locators only so that hosts make them
+// like all others: they have no index and no reference data, match nothing, and cannot be copied or stored.
 #ifndef BROKER_SERVICE_SERVICE_DEFINITION_LOCATOR_H_
 #define BROKER_SERVICE_SERVICE_DEFINITION_LOCATOR_H_
 
@@ -13,6 +12,9 @@ namespace Vrel {
 class ServiceDefinitionMinimalLocator
     : public WithFaces<MinimalLocator, IAddressGeocoding, IAddressInputs> {
  public:
+  // Refuses properties that say the class: those stand in a file, which others may have written.
+  HRESULT SetProperties(IPropertySet* properties) override;
+
   HRESULT GetMatchFields(IFields** out) override;    // "Shape", a point, and "Status"
   HRESULT GetAddressFields(IFields** out) override;  // none
   HRESULT CheckLocatorValid() override { return S_OK; }
