@@ -352,7 +352,7 @@ void Combine(const std::string& path, const std::vector<std::string>& participan
   try {
     const CompositeDefinition definition(at.folder, participants);
     for (const auto& each : definition.Participants()) {
-      if (as_broker) StoreWords(data, each.path, ToUtf8(each.name), {});
+      if (as_broker) StoreWords(data, each.path, {}, ToUtf8(each.name));
     }
     const ComPtr<IPropertySet> properties = definition.Finish();
     properties->SetProperty(u"CLSID", Variant(GuidToText(clsid)));

@@ -26,10 +26,10 @@ void Create(const std::string& locator, const std::string& style,
 // common, as "City=Salem".
 void Combine(const std::string& locator, const std::vector<std::string>& participants,
              bool as_broker);
-// Writes down for brokers which words a locator knows, under the name that it has for them. `fields`
-// adds fields of its index to those that the shipped styles have.
-void StoreWords(const std::string& folder, const std::string& locator, const std::string& name,
-                const std::vector<std::string>& fields);
+// Writes down for brokers which words a locator knows, under the name that it has for them: without one, that which the
+// broker beside the folder gives it. `fields` adds fields of its index to those that the shipped styles have.
+void StoreWords(const std::string& folder, const std::string& locator,
+                const std::vector<std::string>& fields, std::string name = {});
 
 Status Find(const std::string& locator, const std::string& text, bool all);
 Status Reverse(const std::string& locator, double lon, double lat);

@@ -77,7 +77,7 @@ int Run(int count, char** arguments) {
 
   CLI::App* words = command("words", "writes down what locators know, for brokers", [&] {
     TellFollowed(file);
-    for (const std::string& each : names) StoreWords(file, each, LocatorPath(each).name, fields);
+    for (const std::string& each : names) StoreWords(file, each, fields);
   });
   words->add_option("folder", file, "where a broker looks for it, as in \"loc/Town words\"")
       ->required();

@@ -10,8 +10,13 @@
 
 #include "commands.h"
 #include "interfaces/broker/locator_broker_data_manager.h"
+#include "interfaces/locators/composite_locator.h"
 #include "interfaces/locators/locator_extent_info.h"
+#include "interfaces/workspaces/names/enum_locator.h"
+#include "interfaces/workspaces/names/locator_name.h"
+#include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "library.h"
+#include "platform/core/path.h"
 #include "platform/system/file_place.h"
 #include "platform/system/owners.h"
 #include "platform/system/privacy.h"
@@ -62,10 +67,34 @@ void CheckHoldsWords(const fs::path& folder, const fs::path& words, const fs::pa
   throw Trouble(known.string() + " holds something else than the words of a locator");
 }
 
+// The name by which the broker beside its words knows a locator: several may be called alike.
+std::string NameInBroker(const std::string& words, const LocatorPath& at) {
+  const std::string broker = words.substr(0, words.rfind(" words"));
+  if (broker == words || !fs::exists(broker + ".loc")) return at.name;
+  const auto composite = OpenLocator(broker).As<ICompositeLocatorImpl>();
+  ComPtr<IEnumLocatorName> all;
+  ComPtr<IEnumBSTR> names;
+  if (composite) composite->GetParticipantNames(all.Out(), names.Out());
+  BString name, stored, folder;
+  for (ComPtr<ILocatorName> each; all && all->Next(each.Out()) == S_OK;) {
+    ComPtr<ILocatorWorkspaceName> place;
+    names->Next(name.Out());
+    each->GetName(stored.Out());
+    each->GetWorkspaceName(place.Out());
+    if (place) place->GetPath(folder.Out());
+    std::error_code error;
+    if (ToUtf8(stored) == at.name && fs::equivalent(NativePath(folder), at.folder, error) &&
+        FileSystemPath::IsPlainName(name)) {
+      return ToUtf8(name);
+    }
+  }
+  return at.name;
+}
+
 }  // namespace
 
-void StoreWords(const std::string& data, const std::string& locator, const std::string& name,
-                const std::vector<std::string>& field_names) {
+void StoreWords(const std::string& data, const std::string& locator,
+                const std::vector<std::string>& field_names, std::string name) {
   const LocatorPath at(locator);
   // Those that can give a part of their index have one with words.
   if (!OpenLocator(locator).As<ILocatorExtraction2>()) {
@@ -88,12 +117,14 @@ void StoreWords(const std::string& data, const std::string& locator, const std::
   // Written beside the old ones, with which they change places at once: whoever looks finds a whole
   // folder of words, and a failure leaves the old one.
   const fs::path folder = (fs::absolute(data) / "").lexically_normal().parent_path(),
-                 all = folder / "Freq", known = all / name;
+                 all = folder / "Freq";
   for (const fs::path& each : {folder, all}) {
     if (fs::is_symlink(each))
       throw Trouble(each.string() + " is a link, and cannot take the words");
     MakeFolder(each);
   }
+  if (name.empty()) name = NameInBroker(folder, at);
+  const fs::path known = all / name;
   CTempFolderPath scratch(ToWide(folder.string()));
   if (!scratch.Create()) throw Trouble("No file can be written to " + folder.string());
   const fs::path made = fs::path(NativePath(scratch.Text())) / name;

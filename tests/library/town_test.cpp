@@ -734,6 +734,22 @@ TEST_F(Town, BrokersKnowWhatTheirLocatorsHold) {
   }
   EXPECT_THAT(folders, testing::ElementsAre("Freq"));
   EXPECT_EQ(Run("find " + broker + " '150 Harbor Rd, Larkhaven, ME'").status, 0);
+  // Of two locators with one name, each has its own words.
+  std::filesystem::create_directory(Path("other"));
+  for (const char* ending : {".loc", ".loc.xml", ".lox"}) {
+    std::filesystem::copy(Path("loc/Places") + ending, Path("other/Streets") + ending);
+  }
+  const std::string twins = Path("loc/Twins"), other = " " + Path("other/Streets");
+  const auto number_of = [&](const char* name) {
+    struct stat folder = {};
+    EXPECT_EQ(0, stat((twins + " words/Freq/" + name).c_str(), &folder)) << name;
+    return folder.st_ino;
+  };
+  ASSERT_EQ(Run("combine --broker " + twins + streets + other).status, 0);
+  const ino_t first = number_of("Streets"), second = number_of("Streets2");
+  EXPECT_EQ(Run("words '" + twins + " words'" + other).status, 0);
+  EXPECT_EQ(first, number_of("Streets"));
+  EXPECT_NE(second, number_of("Streets2"));
   // One that cannot be made leaves nothing, and a composite has no words of its own.
   EXPECT_EQ(Run("combine --broker " + Path("loc/Nested") + " " + Path("loc/Town")).status, 2);
   EXPECT_FALSE(std::filesystem::exists(Path("loc/Nested words")));
