@@ -534,12 +534,13 @@ void ForgetName(Store& store, std::u16string_view table) {
   }
 }
 
-// "gpkg_" and "sqlite_" begin the names of system tables, and in one of ours stands what tables remember. What a file tells
-// of a table that is not there is left over, or waits for one of the user's: a new table takes nothing of it.
+// "gpkg_" and "sqlite_" begin the names of system tables. Two others say what tables remember, and how QGIS shows them. What
+// a file tells of a table that is not there is left over, or waits for one of the user's: a new table takes nothing of it.
 void TakeNewName(Store& store, std::u16string_view name, const std::string& shape_column) {
   bool is_reserved = CompareNoCase(name.substr(0, 5), u"gpkg_") == 0 ||
                      CompareNoCase(name.substr(0, 7), u"sqlite_") == 0 ||
-                     CompareNoCase(name, u"vrel_metadata") == 0;
+                     CompareNoCase(name, u"vrel_metadata") == 0 ||
+                     CompareNoCase(name, u"layer_styles") == 0;
   if (name.empty() || is_reserved) {
     throw StatusError{FailWith(E_INVALIDARG, u"No table can be called \"" + String(name) + u"\".")};
   }

@@ -250,8 +250,9 @@ TEST_F(TablesTest, RenamesAndDeletesWithAllThatBelongsToIt) {
   ASSERT_EQ(S_OK, InsertNames(table.Get(), {u"Elm"}));
   ComPtr<IDataset> dataset = table.As<IDataset>();
   EXPECT_TRUE(Failed(dataset->Rename(u"TAKEN")));
-  EXPECT_TRUE(Failed(dataset->Rename(u"gpkg_contents2")));
-  EXPECT_TRUE(Failed(dataset->Rename(u"VREL_metadata")));
+  for (const char16_t* of_system : {u"gpkg_contents2", u"VREL_metadata", u"layer_styles"}) {
+    EXPECT_TRUE(Failed(dataset->Rename(of_system)));
+  }
   ASSERT_EQ(S_OK, dataset->Rename(u"STREETS"));
   ASSERT_EQ(S_OK, dataset->Rename(u"Streets"));
   EXPECT_FALSE(OpenTable(workspace.Get(), u"Roads"));
