@@ -108,8 +108,8 @@ inline Command ForShell(const std::string& name) { return Quoted(InCommand(name)
 // As GDAL's commands begin. With SpatiaLite, tables of a GeoPackage can be any files of the user. And a file may name a
 // server that describes its coordinate system: GDAL reaches none this way.
 inline constexpr char kOgr2ogr[] =
-    "GDAL_HTTP_PROXY=none: PROJ_NETWORK=OFF no_proxy= NO_PROXY= ogr2ogr --config SPATIALITE_LOAD "
-    "NO ";
+    "GDAL_HTTP_PROXY=none: GDAL_HTTPS_PROXY=none: PROJ_NETWORK=OFF no_proxy= NO_PROXY= ogr2ogr "
+    "--config SPATIALITE_LOAD NO ";
 // A file as GDAL's commands name it, with its kind. Where GDAL guesses that, some files make it read others and ask
 // servers. One with a colon or marks in its name may mean another to it, and has to be renamed. So has "town.gpkg" where
 // an archive has brought a file "GPKG:town.gpkg", which GDAL would read.

@@ -555,8 +555,8 @@ TEST_F(CustomerTables, TellWhyRowsWereNotFound) {
             HasSubstr("\n  found: 2 houses, 1 street\n"),
             HasSubstr("\n  not found: 1 without an address, 2 in towns where nothing was found\n"
                       "  GDAL lists the unmatched:\n  mkdir -m 700 result-2 && "
-                      "GDAL_HTTP_PROXY=none: PROJ_NETWORK=OFF no_proxy= NO_PROXY= ogr2ogr --config "
-                      "SPATIALITE_LOAD NO "
+                      "GDAL_HTTP_PROXY=none: GDAL_HTTPS_PROXY=none: PROJ_NETWORK=OFF no_proxy= "
+                      "NO_PROXY= ogr2ogr --config SPATIALITE_LOAD NO "
                       "result-2/unmatched.csv GPKG:out.gpkg 2 -where \"Status = 'U'\"\n")));
 }
 

@@ -82,7 +82,7 @@ town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=L
   The places lie at 69.205° W and at 43.205° N
   No column tells the town: "12 Antrim St, Cambridge" may not be found without its postal code, or be taken for a house here.
   If a column has the towns, name it, as in left_city=NAME. If all of it lies in one town, GDAL makes a table town.gpkg/streets_town that says so, with the name of yours:
-  GDAL_HTTP_PROXY=none: PROJ_NETWORK=OFF no_proxy= NO_PROXY= ogr2ogr --config SPATIALITE_LOAD NO -f GPKG -update GPKG:town.gpkg GPKG:town.gpkg -nln streets_town -unsetFid -dialect sqlite -sql "SELECT *, 'Cambridge' AS city FROM \"streets\""
+  GDAL_HTTP_PROXY=none: GDAL_HTTPS_PROXY=none: PROJ_NETWORK=OFF no_proxy= NO_PROXY= ogr2ogr --config SPATIALITE_LOAD NO -f GPKG -update GPKG:town.gpkg GPKG:town.gpkg -nln streets_town -unsetFid -dialect sqlite -sql "SELECT *, 'Cambridge' AS city FROM \"streets\""
 )");
   EXPECT_EQ(Run("table loc/Town in.gpkg/customers out.gpkg/located"),
             "Address from Full Address\n2 matched, 0 tied, 0 unmatched\n  found: 2 houses\n");
