@@ -497,8 +497,7 @@ NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : NewLocatorFolder(p
 
 NewLocatorFolder::~NewLocatorFolder() {
   workspace_.Reset();
-  std::error_code ignored;  // a folder that holds something else by now stays
-  if (is_new_) std::filesystem::remove(folder_, ignored);
+  if (is_new_) RemoveFolder(ToWide(folder_));  // one that holds something else by now stays
 }
 
 // ---- Values ------------------------------------------------------------------------------------

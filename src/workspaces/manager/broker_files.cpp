@@ -1,6 +1,5 @@
 #include "workspaces/manager/broker_files.h"
 
-#include <filesystem>
 #include <set>
 #include <utility>
 
@@ -76,12 +75,13 @@ StringArray FilesOfData(const String& data) {
 
 void CopyRecognitionData(const String& from, const String& to) {
   if (!CreateFolder(to)) Fail();
+  const size_t start = JoinPath(from, u"").size();
   for (const String& file : FilesOfData(from)) {
-    const auto copy = std::filesystem::path(NativePath(to)) /
-                      std::filesystem::path(NativePath(file)).lexically_relative(NativePath(from));
-    std::error_code error;  // without a folder the copy fails, too
-    std::filesystem::create_directories(copy.parent_path(), error);
-    if (!CopyFile(file, ToWide(copy.native()))) Fail();
+    const String copy = JoinPath(to, file.substr(start));
+    const String folder = FileSystemPath(copy).GetPath(false);
+    CreateFolder(FileSystemPath(folder).GetPath(false));  // or it is there, as the next one
+    CreateFolder(folder);
+    if (!CopyFile(file, copy)) Fail();
   }
 }
 
