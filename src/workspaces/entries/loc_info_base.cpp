@@ -5,6 +5,7 @@
 #include "interfaces/locators/locator_dataset.h"
 #include "interfaces/workspaces/folder/local_locator_workspace.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "locators/file/orimund_locator.h"
 #include "module/values/properties.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
@@ -68,8 +69,12 @@ void LocInfoBase::SetProperties(IPropertySet* properties) {
 ComPtr<ILocatorImpl> LocInfoBase::Open() {
   const ComPtr<IPropertySet> properties = GetProperties();
   ApplyPlatformProperties(properties.Get());
-  // Others may have written the style: the user names all tables.
-  if (IsStyle()) Check(properties->RemoveProperty(u"PlacenameAlias.Table"));
+  // Others may have written the style: the user names all tables, and it makes locators of its own kind.
+  if (IsStyle()) {
+    for (const char16_t* choice : {u"PlacenameAlias.Table", u"Tolvane::CLSID", u"RUL::CLSID"}) {
+      Check(properties->RemoveProperty(choice));
+    }
+  }
   const OnBehalfOf by(GetNamer());
   ComPtr<ILocatorImpl> locator = MakeLocator(properties.Get());
   if (!locator) throw StatusError{kNoLocatorMade};
@@ -114,7 +119,10 @@ ComPtr<ILocatorImpl> LocInfoBase::MakeLocator(IPropertySet* properties) const {
       Check(maker->CreateLocatorStyle(made.Out()));
       return made;
     }
-    if ((made = ReadStyle())) return made;
+    if ((made = ReadStyle())) {
+      Check(properties->SetProperty(u"CLSID", Variant(GuidToText(kOrimundLocatorClass))));
+      return made;
+    }
     clsid = kGenericLocatorStyleClass;
   }
   SetErrorInfo(nullptr);

@@ -1,12 +1,14 @@
 // From a style file to the files of a locator in a folder.
 #include <gmock/gmock.h>
 
+#include <fstream>
 #include <thread>
 
 #include "assign_tables.h"
 #include "build/index_builder.h"
 #include "full_disk.h"
 #include "interfaces/engine/definition/string_enum.h"
+#include "interfaces/locators/address_inputs.h"
 #include "locators/style/ref_data_style.h"
 #include "platform/com/failure.h"
 #include "stop_at.h"
@@ -92,7 +94,11 @@ TEST_F(StyleLocatorsTest, MakesLocatorsForSeveralThreads) {
 TEST_F(StyleLocatorsTest, GivesAStoredStyleBackWhole) {
   ComPtr<ILocatorStyle> stored;
   BString name;
+  ASSERT_EQ(S_OK, style_.As<IGeocodingProperties>()->SetMinimumMatchScore(77));
   ASSERT_EQ(S_OK, workspace->AddLocatorStyle(u"Mine", style_.As<ILocatorStyle>().Get()));
+  // A class that somebody else has written there makes no other kind of locator.
+  std::ofstream(folder.Native() + "/Mine.lot", std::ios::app)
+      << "\nTolvane::CLSID = {85C5AFF4-4C67-4CE1-A3D6-2A64DAA9EF7F}\n";
   ASSERT_EQ(S_OK, workspace->GetLocatorStyle(u"Mine", stored.Out()));
   style_ = stored.As<ILocator>();
   style_->GetName(name.Out());
@@ -100,6 +106,11 @@ TEST_F(StyleLocatorsTest, GivesAStoredStyleBackWhole) {
   AssignTable();
   EXPECT_EQ(S_OK, workspace->AddLocator(u"Town", style_.Get(), nullptr, nullptr, nullptr));
   EXPECT_THAT(FilesOf("Town"), testing::ElementsAre("Town.loc", "Town.loc.xml", "Town.lox"));
+  std::string entry;
+  ReadWholeFile(folder / u"Town.loc", &entry);
+  EXPECT_THAT(entry, testing::HasSubstr("\nCLSID = " + ToUtf8(GuidToText(kFileLocatorClass))));
+  EXPECT_THAT(entry, testing::Not(testing::HasSubstr("::CLSID")));
+  EXPECT_THAT(entry, testing::HasSubstr("MinimumMatchScore = 77"));
 
   // Without a definition a locator would find nothing.
   const auto bare = NewStyle();
