@@ -34,6 +34,14 @@ HRESULT ParseLocatorXml(const char16_t* path, IUnknownEnum** out) {
   return GuardOut(out, [&] {
     ComPtr<IXMLDOMDocument> document;
     Check(LoadXmlDocument(path, /*resolve_includes=*/true, document.Out()));
+    // One that has found nothing here would find files of the user beside the locator that is made.
+    ComPtr<IXMLDOMNodeList> left;
+    ComPtr<IXMLDOMNode> include, parent;
+    Check(document->selectNodes(u"//include", left.Out()));
+    for (int32_t i = 0; IsThere(left->item(i, include.Out())); ++i) {
+      Check(include->parentNode(parent.Out()));
+      Check(parent->removeChild(include.Get()));
+    }
     return ReadRefDataStyles(document.Get(), out);
   });
 }

@@ -25,7 +25,10 @@ class StyleLocatorsTest : public FolderTest {
  protected:
   void SetUp() override {
     CreateStreetTable(folder / u"town.gpkg");
-    WriteWholeFile(folder / u"a.lot.xml", kStreetStyle);
+    WriteStyle(kStreetStyle);
+  }
+  void WriteStyle(const std::string& text) {
+    WriteWholeFile(folder / u"a.lot.xml", text);
     ComPtr<IUnknownEnum> styles;
     ComPtr<IUnknown> style;
     ASSERT_EQ(S_OK, LE::ParseLocatorXml((folder / u"a.lot.xml").c_str(), styles.Out()));
@@ -63,6 +66,18 @@ TEST_F(StyleLocatorsTest, StoresALocatorMadeFromAStyle) {
   const auto definition = MakeObject<LE::Configuration>();
   EXPECT_EQ(S_OK, definition->LoadFromFile((folder / u"Town.loc.xml").c_str()));
   EXPECT_EQ(S_OK, add(u"Second"));
+}
+
+// There it would find the user's own files.
+TEST_F(StyleLocatorsTest, LeavesNoIncludeInALocator) {
+  std::string style = kStreetStyle;
+  style.insert(style.find("<plugins>"), "<include uri='accounts.xml' strict='false'/>");
+  WriteStyle(style);
+  AssignTable();
+  ASSERT_EQ(S_OK, workspace->AddLocator(u"Town", style_.Get(), nullptr, nullptr, nullptr));
+  std::string definition;
+  ASSERT_TRUE(ReadWholeFile(folder / u"Town.loc.xml", &definition));
+  EXPECT_EQ(definition.npos, definition.find("<include"));
 }
 
 TEST_F(StyleLocatorsTest, ClosesWhatIsMadeOfAClosedStyle) {
