@@ -16,7 +16,8 @@
 //
 // One class so reads a component whether it is compressed or mapped. Members throw CException for
 // what they cannot read, so that a failure is never taken for "there is none". The figures are the sum of the
-// fixed part and of the caches of the storages that it opened; without any it is not trimmable.
+// fixed part and of the caches of the storages that it opened; without any it is not trimmable. ComponentPages do not
+// count: they keep to their megabyte, where a share of the budget could be the whole component.
 #ifndef INDEX_STRUCTURES_COMPONENT_H_
 #define INDEX_STRUCTURES_COMPONENT_H_
 
