@@ -122,7 +122,8 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
       RefuseSetting(read, u"A broker needs its recognition data: \"BrokerDataFolder\" is missing.");
     }
     if (!default_path_.empty()) NormalizePath(&data_folder, default_path_);
-    settings_.data_folder = ResolveAgainstWorkspace(data_folder);
+    MatcherSource source;
+    source.folder = ResolveAgainstWorkspace(data_folder);
 
     GetPropertyAsBool(set, u"UseBrokerHeuristic", &settings_.use_heuristic);
     settings_.heuristic_threshold = ReadPercent(set, u"BrokerHeuristicThreshold", 70);
@@ -149,9 +150,11 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
     }
     log_step(u"Set country priorities path");
     if (String path; ReadOnePath(set, u"CountryPrioritiesPath", &path)) {
-      settings_.country_priorities_path = ResolveAgainstWorkspace(path);
+      source.country_priorities_path = ResolveAgainstWorkspace(path);
     }
-    GetPropertyAsLong(set, u"RankedLocatorsLimit", &settings_.ranked_limit, 5);
+    GetPropertyAsLong(set, u"RankedLocatorsLimit", &source.ranked_limit, 5);
+    if (source != matcher_source_) matcher_.Reset();
+    matcher_source_ = std::move(source);
     log_step(u"Initialize separate matcher access");
     ChooseWhoRanks();
     log_step(u"Initialize matcher");
@@ -393,38 +396,21 @@ void BrokerCompositeLocator::SaveLocatorCache() {
 
 // ---- Recognition data --------------------------------------------------------------------------
 
-bool BrokerCompositeLocator::HasMatcher() const {
-  return matcher_ && matcher_source_.folder == settings_.data_folder &&
-         matcher_source_.country_priorities_path == settings_.country_priorities_path &&
-         matcher_source_.ranked_limit == settings_.ranked_limit &&
-         std::ranges::equal(matcher_source_.participants, Current().participants,
-                            [](const MatcherParticipant& known, const auto& participant) {
-                              return known.name == participant->name &&
-                                     known.reference == participant->spatial_reference;
-                            });
-}
-
 HRESULT BrokerCompositeLocator::CreateMatcher(const MatcherSource& source, uint32_t* data_level,
                                               CLocatorMatcherI** out) {
   const String& priorities = source.country_priorities_path;
-  return CLocatorMatcher::Create(source.participants, source.folder.c_str(),
+  return CLocatorMatcher::Create(source.folder.c_str(),
                                  priorities.empty() ? nullptr : priorities.c_str(),
                                  source.ranked_limit, data_level, out);
 }
 
 ComPtr<CLocatorMatcherI> BrokerCompositeLocator::GetMatcher() {
   constexpr char16_t kSource[] = u"Broker.InitializeMatcher";
-  const bool is_new = !HasMatcher();
+  const bool is_new = !matcher_;
   if (is_new) {
     const Geocoding::CallTrace trace("BrokerCompositeLocator::_InitializeMatcher", broker_log_);
-    const String& folder = settings_.data_folder;
+    const String& folder = matcher_source_.folder;
     LogLine(broker_log_, Geocoding::kLogNormal, u"dataFolderPath = %s", folder);
-    matcher_.Reset();
-    LogLine(broker_log_, Geocoding::kLogNormal, u"Getting locators info");
-    const MatcherSource source = {folder, settings_.country_priorities_path, settings_.ranked_limit,
-                                  GetLocatorsInfo()};
-    LogLine(broker_log_, Geocoding::kLogLow, u"LocatorsInfo.size = %u",
-            uint64_t{source.participants.size()});
     if (!FolderExists(folder)) {
       const String text =
           Format(u"Incorrect paths in broker configuration. Dictionary folder '%s' does not exist.",
@@ -432,13 +418,14 @@ ComPtr<CLocatorMatcherI> BrokerCompositeLocator::GetMatcher() {
       Tell(kSource, text.c_str(), kLogFailure);
       Check(FailWith(E_FAIL, text));
     }
-    if (const HRESULT hr = CreateMatcher(source, &data_level_, matcher_.Out()); Failed(hr)) {
+    if (const HRESULT hr = CreateMatcher(matcher_source_, &data_level_, matcher_.Out());
+        Failed(hr)) {
       Tell(
           kSource, [&] { return Format(u"Unable to load dictionaries from %s", folder); },
           kLogFailure);
       Check(hr);
     }
-    matcher_source_ = source;
+    TellMatcher(Current().participants);
   }
   const int32_t version = data_level_ == CLocatorMatcher::kWords     ? 202
                           : data_level_ == CLocatorMatcher::kPhrases ? 210
@@ -453,14 +440,17 @@ ComPtr<CLocatorMatcherI> BrokerCompositeLocator::GetMatcher() {
   return matcher_;
 }
 
-std::vector<MatcherParticipant> BrokerCompositeLocator::GetLocatorsInfo() const {
+void BrokerCompositeLocator::TellMatcher(const ParticipantList& participants) const {
+  if (!matcher_) return;
+  LogLine(broker_log_, Geocoding::kLogNormal, u"Getting locators info");
   const Geocoding::CallTrace trace("BrokerCompositeLocator::_GetLocatorsInfo", broker_log_);
   std::vector<MatcherParticipant> infos;
-  for (const auto& participant : Current().participants) {
+  for (const auto& participant : participants) {
     infos.push_back({participant->name, participant->spatial_reference});
   }
   LogLine(broker_log_, Geocoding::kLogNormal, u"cLocatorCount = %u", uint64_t{infos.size()});
-  return infos;
+  matcher_->SetParticipants(infos);
+  LogLine(broker_log_, Geocoding::kLogLow, u"LocatorsInfo.size = %u", uint64_t{infos.size()});
 }
 
 // ---- Participants ------------------------------------------------------------------------------
@@ -530,6 +520,7 @@ HRESULT BrokerCompositeLocator::OnParticipantsRead(const ParticipantList& partic
       }
     }
     SaveLocatorCache();
+    TellMatcher(participants);
   });
 }
 
@@ -586,7 +577,7 @@ LocatorRatingList BrokerCompositeLocator::AskForRatings(const RatingRequest& req
   LocatorRatingList ratings;
   if (!ranks_elsewhere_) {
     if (!matcher) matcher = GetMatcher();
-    Check(RequestRater(std::move(matcher), settings_.separators, settings_.ranked_limit)
+    Check(RequestRater(std::move(matcher), settings_.separators, matcher_source_.ranked_limit)
               .Rate(request, &ratings, details));
     return ratings;
   }

@@ -42,12 +42,13 @@ namespace Vrel {
 
 inline constexpr GUID kBrokerCompositeLocatorClass = Uuid("D5B5313F-308A-4E55-B422-5694A9981CD8");
 
-// What the matcher was made from. A change of any of these replaces the matcher.
+// What the matcher is made from. A change of any of these replaces it.
 struct MatcherSource {
-  String folder;
+  bool operator==(const MatcherSource&) const = default;
+
+  String folder;                   // of the recognition data
   String country_priorities_path;  // may be empty
-  int32_t ranked_limit = 5;
-  std::vector<MatcherParticipant> participants;
+  int32_t ranked_limit = 5;        // how many participants are asked at once
 };
 
 // The state of one request. The broker itself keeps nothing of it, so the threads of a table can ask at once.
@@ -152,11 +153,10 @@ class BrokerCompositeLocator
 
   // ---- Recognition data ------------------------------------------------------------------------
 
-  // Loads the data at first, and again when the settings or participants have changed. Needed even
-  // if another process ranks: that one answers no other questions.
+  // Loads the data at first, and again when the settings have changed. Needed even if another process
+  // ranks: that one answers no other questions.
   ComPtr<CLocatorMatcherI> GetMatcher();
-  bool HasMatcher() const;  // for the present settings and participants
-  std::vector<MatcherParticipant> GetLocatorsInfo() const;
+  void TellMatcher(const ParticipantList& participants) const;
   // `data_level` is a CLocatorMatcher::Level.
   virtual HRESULT CreateMatcher(const MatcherSource& source, uint32_t* data_level,
                                 CLocatorMatcherI** out);

@@ -27,10 +27,7 @@ enum CategoryClass : int32_t {
 using CategoryClasses = std::map<String, int32_t>;  // by the category's name in capitals
 
 struct BrokerSettings {
-  String separators = u" ";  // between the words of a request
-  String data_folder;        // of the recognition data
-  String country_priorities_path;
-  int32_t ranked_limit = 5;       // how many participants are asked at once
+  String separators = u" ";       // between the words of a request
   int32_t matcher_version = 202;  // 202, 210 or 260: what the recognition data allow
 
   bool use_heuristic = false;  // for tables

@@ -27,6 +27,7 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
   HRESULT recognized_status = S_OK;
   std::vector<std::pair<String, String>> disagreeing;  // texts and addresses
   std::vector<std::string> asked;
+  std::vector<MatcherParticipant> participants;
 
   HRESULT RateWords(const char16_t* text, const char16_t*, LocatorRatingList* ratings,
                     RatingDetailList* all) override {
@@ -57,6 +58,7 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
     return extent_status;
   }
   HRESULT GetLocatorNames(IStringList*) override { return E_NOTIMPL; }  // for hosts
+  void SetParticipants(const std::vector<MatcherParticipant>& all) override { participants = all; }
   HRESULT RecognizeFlags(const char16_t*, uint32_t*) override { return E_NOTIMPL; }
   HRESULT Recognize(const char16_t*, uint32_t* flags, std::u16string* description) override {
     *description = u"as told";

@@ -650,13 +650,11 @@ TEST_P(TiersTest, ARequestCanAskHowTheBrokerDecides) {
 
 TEST_P(TiersTest, SettingsAreCheckedAndTheRecognitionDataLoadedOnce) {
   Open();
-  EXPECT_EQ(broker->loaded.size(), 1u);
   Ask({{u"Street", Variant(u"12 Elm St")}});
-  ASSERT_EQ(broker->loaded.size(), 2u);  // now for the participants
-  EXPECT_EQ(broker->loaded[1].participants.size(), 5u);
+  EXPECT_EQ(broker->matcher->participants.size(), 5u);
   Open();
   Ask({{u"Street", Variant(u"12 Elm St")}});
-  EXPECT_EQ(broker->loaded.size(), 2u);
+  EXPECT_EQ(broker->loaded.size(), 1u);
 
   const struct {
     const char16_t *key, *value;

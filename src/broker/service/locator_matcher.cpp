@@ -18,9 +18,9 @@ namespace Vrel {
 // ---- The data ----------------------------------------------------------------------------------
 
 struct LocatorMatcherData {
-  LocatorMatcherData(const std::vector<MatcherParticipant>& participants, const String& folder,
-                     uint32_t ranked_locators, const char16_t* priority_table) {
-    LoadLocators(participants, JoinPath(folder, u"Freq"));
+  LocatorMatcherData(const String& folder, uint32_t ranked_locators,
+                     const char16_t* priority_table) {
+    LoadLocators(JoinPath(folder, u"Freq"));
     recognizer = std::make_unique<CSimpleRecognizer>();
     const String global_folder = JoinPath(folder, u"Global");
     if (!FolderExists(global_folder)) return;
@@ -49,7 +49,7 @@ struct LocatorMatcherData {
   std::unique_ptr<CSimpleRecognizer> recognizer;
 
  private:
-  void LoadLocators(const std::vector<MatcherParticipant>& participants, const String& folder) {
+  void LoadLocators(const String& folder) {
     std::vector<FolderEntry> entries;
     if (!ListFolder(folder, u"*", &entries)) {
       throw StatusError{FailWith(E_FAIL, u"The folder " + folder + u" cannot be read.")};
@@ -60,11 +60,7 @@ struct LocatorMatcherData {
     std::ranges::sort(entries, {}, &FolderEntry::name);
     const WordStrategies strategies = WordStrategies::Make();
     for (const FolderEntry& entry : entries) {
-      const auto participant =
-          std::ranges::find(participants, entry.name, &MatcherParticipant::name);
-      locators.push_back(LocatorFreqData::Load(
-          JoinPath(folder, entry.name),
-          participant == participants.end() ? nullptr : participant->reference, strategies));
+      locators.push_back(LocatorFreqData::Load(JoinPath(folder, entry.name), strategies));
     }
   }
 };
@@ -113,8 +109,7 @@ bool Meet(const LocatorFreqData& locator, IEnvelope* extent) {
 
 }  // namespace
 
-HRESULT CLocatorMatcher::Create(const std::vector<MatcherParticipant>& participants,
-                                const char16_t* data_folder, const char16_t* priority_table,
+HRESULT CLocatorMatcher::Create(const char16_t* data_folder, const char16_t* priority_table,
                                 uint32_t ranked_locators, uint32_t* level, CLocatorMatcherI** out) {
   if (!out || !level) return E_POINTER;
   *out = nullptr;
@@ -126,8 +121,7 @@ HRESULT CLocatorMatcher::Create(const std::vector<MatcherParticipant>& participa
   }
   SetErrorInfo(nullptr);
   const HRESULT hr = Guard([&] {
-    auto data = std::make_unique<LocatorMatcherData>(participants, data_folder, ranked_locators,
-                                                     priority_table);
+    auto data = std::make_unique<LocatorMatcherData>(data_folder, ranked_locators, priority_table);
     *level = data->level;
     return MakeObject<CLocatorMatcher>(std::move(data)).CopyTo<CLocatorMatcherI>(out);
   });
@@ -179,6 +173,7 @@ HRESULT CLocatorMatcher::RateByPoint(const double point[2], double distance,
   if (!ratings) return E_POINTER;
   if (!point) return E_INVALIDARG;
   return Guard([&] {
+    HmAutoLock guard(one_at_a_time_);
     ratings->clear();
     for (const LocatorFreqData& locator : data_->locators) {
       const XYExtent around = {point[0] - distance, point[1] - distance, point[0] + distance,
@@ -227,6 +222,14 @@ HRESULT CLocatorMatcher::TextsAgree(const char16_t* first, const char16_t* secon
     HmAutoLock guard(one_at_a_time_);
     *out = data_->recognizer->TextsAgree(Beginning(first), Beginning(second));
   });
+}
+
+void CLocatorMatcher::SetParticipants(const std::vector<MatcherParticipant>& participants) {
+  HmAutoLock guard(one_at_a_time_);
+  for (LocatorFreqData& locator : data_->locators) {
+    const auto at = std::ranges::find(participants, locator.name, &MatcherParticipant::name);
+    locator.reference = at == participants.end() ? nullptr : at->reference;
+  }
 }
 
 }  // namespace Vrel

@@ -2,8 +2,8 @@
 //
 //   uint32_t level = 0;
 //   ComPtr<CLocatorMatcherI> matcher;
-//   HRESULT hr = CLocatorMatcher::Create({{u"Canada", reference}, {u"Chile", reference}}, folder,
-//                                        nullptr, 10, &level, matcher.Out());
+//   HRESULT hr = CLocatorMatcher::Create(folder, nullptr, 10, &level, matcher.Out());
+//   matcher->SetParticipants({{u"Canada", reference}, {u"Chile", reference}});
 //   LocatorRatingList ratings;
 //   hr = matcher->RateWords(u"12 Main St, Guelph", u" ,", &ratings, nullptr);
 //
@@ -30,14 +30,7 @@
 
 namespace Vrel {
 
-struct ISpatialReference;
 struct LocatorMatcherData;
-
-// A locator of the broker. Other folders below Freq count as locators without a reference.
-struct MatcherParticipant {
-  String name;                          // letter case counts
-  ComPtr<ISpatialReference> reference;  // of its extent; may be empty
-};
 
 class CLocatorMatcher final : public ComObject<CLocatorMatcherI> {
  public:
@@ -51,8 +44,7 @@ class CLocatorMatcher final : public ComObject<CLocatorMatcherI> {
   // `priority_table`, the path of a CPriorityTable, may be null. `ranked_locators` is from 1 to 32:
   // ties are broken only among so many of the best ones. E_FAIL when there is no folder Freq; data
   // that are there but cannot be used fail, too.
-  static HRESULT Create(const std::vector<MatcherParticipant>& participants,
-                        const char16_t* data_folder, const char16_t* priority_table,
+  static HRESULT Create(const char16_t* data_folder, const char16_t* priority_table,
                         uint32_t ranked_locators, uint32_t* level, CLocatorMatcherI** out);
 
   explicit CLocatorMatcher(std::unique_ptr<LocatorMatcherData> data);
@@ -70,6 +62,7 @@ class CLocatorMatcher final : public ComObject<CLocatorMatcherI> {
   HRESULT Recognize(const char16_t* text, uint32_t* flags, std::u16string* description) override;
   HRESULT RecognizeFlags(const char16_t* text, uint32_t* flags) override;
   HRESULT TextsAgree(const char16_t* first, const char16_t* second, bool* out) override;
+  void SetParticipants(const std::vector<MatcherParticipant>& participants) override;
 
  private:
   HmCriticalSection one_at_a_time_;

@@ -162,12 +162,10 @@ WordStrategies WordStrategies::Make() {
           MakeTolerantStrategy(one_error.Get())};
 }
 
-LocatorFreqData LocatorFreqData::Load(const String& folder, ComPtr<ISpatialReference> reference,
-                                      WordStrategies strategies) {
+LocatorFreqData LocatorFreqData::Load(const String& folder, WordStrategies strategies) {
   RecognitionDataSet data = RecognitionDataSet::Open(folder);
   LocatorFreqData locator;
   locator.name = FileSystemPath(folder).GetName();
-  locator.reference = std::move(reference);
   locator.dictionaries = std::move(data.dictionaries);
   locator.index = std::move(data.index);
   ShapeExtent extent;

@@ -1,6 +1,6 @@
 // Opens the data by which a broker's locators are rated, and says how frequent words are in them.
 //
-//   const LocatorFreqData town = LocatorFreqData::Load(JoinPath(folder, u"Freq/Town"), reference);
+//   const LocatorFreqData town = LocatorFreqData::Load(JoinPath(folder, u"Freq/Town"));
 //   town.GetWordFrequency(u"Main");                             // 3 streets begin so
 //
 //   StoreLocatorWords(*index, {3, 5}, JoinPath(folder, u"Freq/Town"));        // makes it
@@ -57,7 +57,7 @@ struct WordStrategies {
 };
 
 struct LocatorFreqData {
-  static LocatorFreqData Load(const String& folder, ComPtr<ISpatialReference> reference,
+  static LocatorFreqData Load(const String& folder,
                               WordStrategies strategies = WordStrategies::Make());
 
   // The frequency of the most frequent match in each dictionary, summed. 0 for an unknown word. With
@@ -69,7 +69,7 @@ struct LocatorFreqData {
   std::vector<ComPtr<IDictionaryEx>> dictionaries;
   WordStrategies strategies;
   std::optional<ShapeExtent> extent;
-  ComPtr<ISpatialReference> reference;  // of the extent; may be empty
+  ComPtr<ISpatialReference> reference;  // of the extent; may be empty. Whoever knows it sets it
   ComPtr<IDataManager> index;
 };
 

@@ -16,8 +16,9 @@ HRESULT RequestRater::Load(IPropertySet* properties,
     Check(GetPropertyAsLong(properties, u"RankedLocatorsLimit", &ranked_limit_));
     if (folder.empty() || !NormalizePath(&folder, base_folder)) return E_INVALIDARG;
     uint32_t level = 0;
-    Check(CLocatorMatcher::Create(participants, folder.c_str(), nullptr,
-                                  static_cast<uint32_t>(ranked_limit_), &level, matcher_.Out()));
+    Check(CLocatorMatcher::Create(folder.c_str(), nullptr, static_cast<uint32_t>(ranked_limit_),
+                                  &level, matcher_.Out()));
+    matcher_->SetParticipants(participants);
     GetPropertyAsString(properties, u"separator_list", &separators_, u" ,");
     return S_OK;
   });

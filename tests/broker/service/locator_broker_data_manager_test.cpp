@@ -115,7 +115,7 @@ TEST_F(BrokerData, CopiesNamedFiles) {
 TEST_F(BrokerData, WritesDownTheWordsOfFields) {
   const auto wanted = List({u"Name", u"Nowhere"});
   ASSERT_EQ(S_OK, manager_->StoreWords(path_.c_str(), copy_.c_str(), wanted.Get()));
-  const LocatorFreqData words = LocatorFreqData::Load(copy_, nullptr);
+  const LocatorFreqData words = LocatorFreqData::Load(copy_);
   EXPECT_LT(0u, words.GetWordFrequency(u"Main"));
   EXPECT_EQ(0u, words.GetWordFrequency(u"Springfield"));  // a town
 
@@ -123,7 +123,7 @@ TEST_F(BrokerData, WritesDownTheWordsOfFields) {
   const String all = copy_ + u" of all";
   ASSERT_EQ(S_OK, manager_->ListIndexFieldNames(path_.c_str(), wanted.Get()));
   ASSERT_EQ(S_OK, manager_->StoreWords(path_.c_str(), all.c_str(), wanted.Get()));
-  EXPECT_LT(0u, LocatorFreqData::Load(all, nullptr).GetWordFrequency(u"Springfield"));
+  EXPECT_LT(0u, LocatorFreqData::Load(all).GetWordFrequency(u"Springfield"));
 
   EXPECT_EQ(E_INVALIDARG,
             manager_->StoreWords(path_.c_str(), (copy_ + u"2").c_str(), List({u"Nowhere"}).Get()));

@@ -28,8 +28,10 @@ constexpr char16_t kSeparators[] = u" ,";
 class LocatorMatcher : public testing::Test {
  protected:
   HRESULT Create(const std::vector<MatcherParticipant>& participants = {}) {
-    return CLocatorMatcher::Create(participants, data_.folder.c_str(), nullptr, 10, &level_,
-                                   matcher_.Out());
+    const HRESULT hr =
+        CLocatorMatcher::Create(data_.folder.c_str(), nullptr, 10, &level_, matcher_.Out());
+    if (matcher_) matcher_->SetParticipants(participants);
+    return hr;
   }
   LocatorRatingList Words(const char16_t* text) {
     LocatorRatingList ratings;
@@ -326,8 +328,7 @@ TEST_F(LocatorMatcher, AnswersNobodyFromClosedWords) {
   const OnBehalfOf colleague(AuthorOf(NativePath(theirs)));
   ComPtr<CLocatorMatcherI> of_colleague;
   const auto create = [&] {
-    return CLocatorMatcher::Create({}, data_.folder.c_str(), nullptr, 10, &level_,
-                                   of_colleague.Out());
+    return CLocatorMatcher::Create(data_.folder.c_str(), nullptr, 10, &level_, of_colleague.Out());
   };
   EXPECT_EQ(S_OK, create());
   ASSERT_EQ(0, chmod(NativePath(JoinPath(data_.folder, u"Freq/A/0.ggd")).c_str(), 0600));
@@ -336,7 +337,7 @@ TEST_F(LocatorMatcher, AnswersNobodyFromClosedWords) {
 
 TEST_F(LocatorMatcher, FailsWithoutSoundData) {
   const auto create = [&](const String& folder, uint32_t ranked) {
-    return CLocatorMatcher::Create({}, folder.c_str(), nullptr, ranked, &level_, matcher_.Out());
+    return CLocatorMatcher::Create(folder.c_str(), nullptr, ranked, &level_, matcher_.Out());
   };
   data_.AddLocator(u"Town", {{u"Elm"}});
   const auto names = [](const String& what) {  // in the sentence of the failure
@@ -369,10 +370,10 @@ TEST(RecognitionDataTest, ThatHaveTakenThePlaceOfOthersAreRead) {
   RecognitionData data;
   const String folder = JoinPath(JoinPath(data.folder, u"Freq"), u"Town");
   data.AddLocator(u"Town", {{u"Main"}});
-  const LocatorFreqData old = LocatorFreqData::Load(folder, nullptr);
+  const LocatorFreqData old = LocatorFreqData::Load(folder);
   std::filesystem::remove_all(NativePath(folder));
   data.AddLocator(u"Town", {{u"Elm"}});
-  EXPECT_GT(LocatorFreqData::Load(folder, nullptr).GetWordFrequency(u"ELM"), 0u);
+  EXPECT_GT(LocatorFreqData::Load(folder).GetWordFrequency(u"ELM"), 0u);
   EXPECT_GT(old.GetWordFrequency(u"MAIN"), 0u);
 }
 

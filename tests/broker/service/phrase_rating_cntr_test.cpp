@@ -30,8 +30,7 @@ class PhraseRating : public testing::Test {
             uint32_t ranked_locators = 10) {
     data_.AddGlobal(definition);
     for (const String& name : names_) {
-      locators_.push_back(
-          LocatorFreqData::Load(JoinPath(JoinPath(data_.folder, u"Freq"), name), nullptr));
+      locators_.push_back(LocatorFreqData::Load(JoinPath(JoinPath(data_.folder, u"Freq"), name)));
     }
     global_ = RecognitionDataSet::Open(JoinPath(data_.folder, u"Global"));
     counter_.emplace(global_, locators_, words_, ranked_locators, priorities.c_str());

@@ -14,7 +14,14 @@
 namespace Vrel {
 
 struct IEnvelope;
+struct ISpatialReference;
 struct IStringList;
+
+// A locator of the broker. Other folders below Freq count as locators without a reference.
+struct MatcherParticipant {
+  std::u16string name;                  // letter case counts
+  ComPtr<ISpatialReference> reference;  // of its extent; may be empty
+};
 
 struct LocatorRating {
   std::u16string name;
@@ -56,6 +63,8 @@ struct CLocatorMatcherI : IUnknown {
   // How many words of the text each locator has, or with errors has like them. Numbers do not count.
   virtual HRESULT CountWords(const char16_t* text, const char16_t* separators, bool allows_errors,
                              LocatorRatingList* counts) = 0;
+  // A new matcher knows no references.
+  virtual void SetParticipants(const std::vector<MatcherParticipant>& participants) = 0;
 };
 
 }  // namespace Vrel
