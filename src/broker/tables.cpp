@@ -54,12 +54,10 @@ HRESULT BrokerCompositeLocator::MatchRows(size_t threads, BatchLocateInfo* rows,
   RankTable(rows, run, &table);
   if (rows->IsStopped()) return S_OK;
   const auto read_again = [&] {
-    run->read = [&, next = std::make_shared<std::atomic<size_t>>(0)](size_t, auto* out) {
-      out->clear();
-      const size_t at = (*next)++;
-      if (at >= table.rows.size() || rows->IsStopped()) return S_FALSE;
-      out->push_back(table.rows[at]);
-      return S_OK;
+    run->read = [&, next = std::make_shared<std::atomic<size_t>>(0)](size_t most, auto* out) {
+      const size_t all = table.rows.size(), at = std::min(next->fetch_add(most), all);
+      out->assign(table.rows.begin() + at, table.rows.begin() + std::min(at + most, all));
+      return out->empty() || rows->IsStopped() ? S_FALSE : S_OK;
     };
   };
   const WL* const leader = FindLeader(table);
