@@ -2,6 +2,7 @@
 // folders, for single addresses and tables, and in processes that know nothing of each other.
 #include <gmock/gmock.h>
 
+#include <cmath>
 #include <filesystem>
 
 #include "analyzer_messages.h"
@@ -210,6 +211,12 @@ TEST_F(ClassicLocator, AnswersInAnotherProcess) {
     ComPtr<ILocator> locator;
     ASSERT_EQ(S_OK, host.Open(folder_ / u"town")->GetLocator(u"Town", locator.Out()));
     EXPECT_EQ("M 100 51.0204 0.0000", Match(locator.Get(), u"150 Main St", u"94501"));
+    // What some programs have for a missing number.
+    const ComPtr<IPropertySet> without_zone = Address(u"150 Main St");
+    ComPtr<IPropertySet> match_without;
+    without_zone->SetProperty(u"Zone", Variant(std::nan("")));
+    locator.As<IAddressGeocoding>()->GeocodeAddress(without_zone.Get(), match_without.Out());
+    EXPECT_EQ("M 100 51.0204 0.0000", Describe(match_without.Get()));
     EXPECT_EQ("U 0", Match(locator.Get(), u"250 Main St"));
     EXPECT_EQ("71", Candidates(locator.Get(), u"250 Main St").substr(0, 2));
     EXPECT_EQ("M 100 51.0204 900.0000", Match(locator.Get(), u"150 Müllerstraße"));

@@ -36,7 +36,7 @@ StringArray ReadValues(const VARIANT& values) {
   StringArray texts;
   for (const VARIANT& value : all) {
     if (std::ranges::find(kKinds, value.vt) == std::end(kKinds)) throw StatusError{kBadValue};
-    texts.push_back(ToText(value));
+    texts.push_back(VariantToText(value));
   }
   return texts;
 }
