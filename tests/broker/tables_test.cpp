@@ -123,6 +123,7 @@ LocatorRatingList RateByName(std::u16string_view text) {
 
 TEST_F(BrokerTableOnThreads, AParticipantThatLeadsATableMayAnswerItAlone) {
   const String log = folder / u"broker.log";
+  std::ofstream(ToUtf8(log)).close();
   for (const char16_t* key : {u"UseBrokerHeuristic", u"BrokerIsLogged"}) {
     definition->SetProperty(key, Variant(u"True"));
   }
@@ -184,6 +185,7 @@ TEST_F(BrokerTableOnThreads, AParticipantThatLeadsATableMayAnswerItAlone) {
 
 TEST_F(BrokerTableOnThreads, TellsTheBrokersLogWhatItDoes) {
   const String path = folder / u"steps.log";
+  std::ofstream(ToUtf8(path)).close();
   definition->SetProperty(u"BrokerIsLogged", Variant(u"True"));
   definition->SetProperty(u"BrokerLogPath", Variant(path));
   definition->SetProperty(u"BrokerLogLevel", Variant(u"dump"));

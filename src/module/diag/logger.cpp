@@ -216,8 +216,7 @@ bool GetLogger(std::u16string_view path, int32_t level, CRefHandle<CLoggerI>* ou
   });
   if (refused) {
     LocatorLog(
-        u"No log is written to \"%s\": a new one has to end in \".log\", in a folder that is "
-        u"there. "
+        u"No log is written to \"%s\": an empty file has to end in \".log\". "
         u"A file that is there has to belong to the user of this process, and to begin as logs do, "
         u"with the bytes FF FE and a date.\n",
         path);
@@ -229,9 +228,12 @@ bool GetLogger(IPropertySet* settings, const char16_t* path, const char16_t* lev
                CRefHandle<CLoggerI>* out) {
   String file, name;
   if (Failed(GetPropertyAsString(settings, path, &file))) return true;
-  if (!OnBehalfOf::Current().empty()) {
-    LocatorLog(u"No log is written to \"%s\": another user has written the file that names it.\n",
-               file);
+  // Others may have written the settings, and shells obey whatever lies in some folders.
+  const bool is_there = FileExists(file);
+  if (!is_there || !OnBehalfOf::Current().empty()) {
+    LocatorLog(u"No log is written to \"%s\": %s.\n", file,
+               is_there ? u"another user has written the file that names it"
+                        : u"make an empty file there first");
     return true;
   }
   int32_t lowest = kLogLow;

@@ -2,6 +2,7 @@
 #include "broker/service/broker_matcher.h"
 
 #include <cstdlib>
+#include <fstream>
 #include <random>
 
 #include "broker/service/broker_client.h"
@@ -205,6 +206,7 @@ TEST_F(BrokerMatcherTest, StartsWithGoodPropertiesAfterBadOnes) {
   EXPECT_TRUE(Failed(matcher->SetProperties(properties.Get())));
   EXPECT_EQ(S_OK, with(u"CL.Missing.Enabled", Variant(u"False")));
   properties->SetProperty(u"CL.SkipBadLocators", Variant(true));
+  std::ofstream(ToUtf8(folder / u"matcher.log")).close();
   properties->SetProperty(u"BrokerIsLogged", Variant(true));
   properties->SetProperty(u"BrokerLogPath", Variant(folder / u"matcher.log"));
   EXPECT_EQ(S_OK, matcher->SetProperties(properties.Get()));

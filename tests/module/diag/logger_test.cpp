@@ -140,23 +140,26 @@ TEST(CLoggerTest, TellsWhenItWritesNothing) {
   PopLocatorLogger();
 }
 
-// Nor does he say where the user's program makes new files.
-TEST(CLoggerTest, WritesNothingWhereAColleagueSays) {
-  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+// A locator from others could name a folder whose files the user's shell obeys, whatever they are called.
+TEST(CLoggerTest, SettingsMakeNoNewFile) {
   const TempFolder folder;
+  const String path = folder / u"broker.log";
+  const auto settings = NewPropertySet();
+  settings->SetProperty(u"Path", Variant(path));
+  CRefHandle<CLoggerI> log;
+  EXPECT_TRUE(GetLogger(settings.Get(), u"Path", u"Level", &log));
+  EXPECT_FALSE(log || FileExists(path));
   const std::string locator = folder.Native() + "/Town.loc";
   std::ofstream(locator).close();
-  ASSERT_EQ(0, chmod(folder.Native().c_str(), 0755) | chown(locator.c_str(), 65534, 65534));
-  const auto settings = NewPropertySet();
-  settings->SetProperty(u"Path", Variant(folder / u"broker.log"));
-  CRefHandle<CLoggerI> log;
-  {
+  std::ofstream(NativePath(path)).close();
+  if (geteuid() == 0) {  // only root can give files away
+    ASSERT_EQ(0, chmod(folder.Native().c_str(), 0755) | chown(locator.c_str(), 65534, 65534));
     const OnBehalfOf colleague(AuthorOf(locator));
     EXPECT_TRUE(GetLogger(settings.Get(), u"Path", u"Level", &log));
+    EXPECT_FALSE(log);
   }
-  EXPECT_FALSE(log || FileExists(folder / u"broker.log"));
   EXPECT_TRUE(GetLogger(settings.Get(), u"Path", u"Level", &log));
-  EXPECT_TRUE(log && FileExists(folder / u"broker.log"));
+  EXPECT_THAT(ReadLog(path), ElementsAre("00:00 Log started."));
 }
 
 TEST(CLoggerTest, WritesIntoNoFileThatIsNoLog) {
