@@ -193,13 +193,14 @@ HRESULT HttpClient::Transfer::Fetch(std::string address, const std::string* form
     const std::string secure =
         server == "http://" + host + ":80" ? "https://" + host + ":443" : server;
     if (redirects == 0) first_server = secure;
+    if (secure != first_server) return fail("Another server leads to this one.");
 
     const auto left =
         std::chrono::duration_cast<std::chrono::milliseconds>(end_ - Clock::now()).count();
     body_.clear();
     taken_ = S_OK;
     Set(CURLOPT_URL, address.c_str());
-    Set(CURLOPT_HTTPHEADER, secure == first_server ? header_list_ : nullptr);
+    Set(CURLOPT_HTTPHEADER, header_list_);
     Set(CURLOPT_TIMEOUT_MS, static_cast<long>(std::max<int64_t>(left, 1)));
     if (form) {
       Set(CURLOPT_POSTFIELDSIZE, static_cast<long>(form->size()));

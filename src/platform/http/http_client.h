@@ -5,8 +5,8 @@
 //   HRESULT hr = client.Get(u"https://localhost/services?f=json", &answer);
 //   if (Failed(hr)) log << ReasonOf(hr); else if (answer.status == 200) use(answer.body);
 //
-// Only "http" and "https". Certificates are always checked, at most five redirects are followed,
-// none from "https" to "http", and a body above 64 MB (SetLargestBody) is a failure. A client
+// Only "http" and "https". Certificates are always checked, at most five redirects are followed, none to
+// another server or from "https" to "http", and a body above 64 MB (SetLargestBody) is a failure. A client
 // serves one request at a time, on the caller's thread; several clients run side by side. Reasons name
 // scheme, host and port only: the rest may be secret.
 #ifndef PLATFORM_HTTP_HTTP_CLIENT_H_
@@ -38,8 +38,7 @@ class HttpClient {
   void SetTimeout(uint32_t seconds);
   // In decoded bytes, for every later request.
   void SetLargestBody(size_t bytes);
-  // With every later request, but never to another host or port that a server leads to, but for https
-  // in place of http; an empty value removes it. E_INVALIDARG for a line break or a zero.
+  // With every later request; an empty value removes it. E_INVALIDARG for a line break or a zero.
   HRESULT SetHeader(std::u16string_view name, std::u16string_view value);
 
   // The address goes out as it is; blanks and characters beyond ASCII are escaped. S_OK for any
@@ -56,8 +55,8 @@ class HttpClient {
   const std::unique_ptr<Transfer> transfer_;
 };
 
-// Called before the first request of this process goes to a server, also to one that another server leads to:
-// locators may come from others, and a host can tell its user who learns the addresses. Any thread may call it.
+// Called before the first request of this process goes to a server: locators may come from others, and a host can tell
+// its user who learns the addresses. Any thread may call it.
 using ServerNotice = void (*)(const std::string& server);  // "https://host:443"
 void SetServerNotice(ServerNotice notice);
 

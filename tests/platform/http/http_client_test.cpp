@@ -109,10 +109,8 @@ TEST(HttpClient, AForkedProcessHasAConnectionOfItsOwn) {
   EXPECT_EQ(2u, server.ConnectionCount());
 }
 
-// What a header says is meant for the server that was asked, and the user hears of others, too.
-TEST(HttpClient, HeadersStayWithTheirServer) {
-  static std::vector<std::string> servers;
-  SetServerNotice([](const std::string& server) { servers.push_back(server); });
+// A stranger's server could have this machine ask another one, which only the user reaches, to delete something.
+TEST(HttpClient, LeadsToNoOtherServer) {
   HttpServer other([](const std::string&) { return HttpServer::Answer(200, "there"); });
   HttpServer server([&](const std::string& path) {
     if (path == "/here") return HttpServer::Answer(200, "here");
@@ -123,15 +121,11 @@ TEST(HttpClient, HeadersStayWithTheirServer) {
   HttpClient client;
   HttpAnswer answer;
   ASSERT_EQ(S_OK, client.SetHeader(u"Referer", u"town"));
-  EXPECT_EQ(S_OK, client.Get(server.Address(u"/away"), &answer));
-  EXPECT_EQ("there", answer.body);
+  EXPECT_EQ(E_FAIL, client.Get(server.Address(u"/away"), &answer));
   EXPECT_EQ(S_OK, client.Get(server.Address(u"/near"), &answer));
   EXPECT_EQ("here", answer.body);
   EXPECT_THAT(server.Requests(), testing::Each(testing::HasSubstr("Referer: town\r\n")));
-  EXPECT_THAT(other.Requests(), testing::ElementsAre(testing::Not(testing::HasSubstr("town"))));
-  EXPECT_THAT(servers, testing::ElementsAre("http://127.0.0.1:" + std::to_string(server.Port()),
-                                            "http://127.0.0.1:" + std::to_string(other.Port())));
-  SetServerNotice(nullptr);
+  EXPECT_THAT(other.Requests(), testing::IsEmpty());
 }
 
 // Letters of other scripts look like those of a name that the user knows.
