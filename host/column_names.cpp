@@ -52,6 +52,7 @@ bool BeginsWord(std::u16string_view name, size_t at) {
 
 // In capitals, and in full: "House No", "HSE_NUM" and "House #" are HOUSE and NUMBER.
 StringArray WordsIn(std::u16string_view name) {
+  name = name.substr(0, 100);  // what somebody has sent may have millions of letters
   StringArray words;
   for (size_t at = 0, end; at < name.size(); at = end) {
     String word;

@@ -98,6 +98,10 @@ town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=L
 TEST_F(OwnData, SaysWhatAFileLacks) {
   Write("nothing.csv", ",,,\n,,,\n");
   EXPECT_THAT(Run("load nothing.csv a.gpkg/a", 2), HasSubstr("no column names"));
+  std::string name;
+  while (name.size() < 600'000) name += "no";
+  Write("long.csv", name + ",b\n1,2\n");
+  EXPECT_THAT(Run("load long.csv a.gpkg/long"), HasSubstr("1 row, "));
   Write("numbers.csv", "12^Elm St^43.2^-69.2\n14^Elm St^43.2^-69.2\n");
   EXPECT_THAT(Run("load numbers.csv a.gpkg/b"), HasSubstr("\"43.2\" in place of a name"));
   Write("houses.csv", ",,,,\nnumber,name,city,lon,lat\n12,Elm St,Salem,-69.2,43.2\n");

@@ -18,8 +18,10 @@ void NoOp::Run(const PluginArguments& arguments, IPropertySet*, Variant* out) {
 
 void Concatenate::Run(const PluginArguments& arguments, IPropertySet*, Variant* out) {
   if (arguments.count() == 0) return;
+  constexpr size_t kLongest = 10'000;  // of an address: a definition may double it again and again
   String all;
   for (int32_t i = 0; i < arguments.count(); ++i) all += VariantToText(arguments[i]);
+  if (all.size() > kLongest) throw StatusError{E_FAIL};
   *out = all;
 }
 

@@ -21,8 +21,8 @@ constexpr std::u16string_view kFunctions[] = {
     u"ABS",    u"COALESCE", u"IFNULL", u"INSTR",  u"LENGTH",    u"LOWER", u"LTRIM",
     u"NULLIF", u"ROUND",    u"RTRIM",  u"SUBSTR", u"SUBSTRING", u"TRIM",  u"UPPER"};
 
-// No text that an expression makes is longer.
-constexpr int kLongestText = 1'000'000;
+// No text that an expression takes or makes is longer: some functions look for one in the other.
+constexpr int kLongestText = 1 << 15;
 
 bool IsOneOf(std::span<const std::u16string_view> words, std::u16string_view word) {
   return std::ranges::any_of(words, [&](auto& known) { return CompareNoCase(known, word) == 0; });

@@ -119,6 +119,7 @@ TEST(ValueMethodsTest, FailuresLeaveFalse) {
       {{u"Compare", {1, u"=", missing}, false}, E_ACCESSDENIED},
       {{u"Belongs", {missing}, false}, E_ACCESSDENIED},
       {{u"Concatenate", {u"a", missing}, Variant()}, E_ACCESSDENIED},
+      {{u"Concatenate", {String(6000, u'a'), String(6000, u'a')}, Variant()}, E_FAIL},
       {{u"Substring", {u"abc", 1, missing}, Variant()}, E_ACCESSDENIED},
       {{u"Select", {missing, 1, 2}, Variant()}, E_ACCESSDENIED},
   };
