@@ -73,9 +73,8 @@ HRESULT OrimundLocator::UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL with
     Check(EnsureInitialized());
     ComPtr<IPropertySet> copy, description;
     ComPtr<IXMLDOMNode> locator;
-    Check(CloneAs(metadata, copy.Out()));
+    Check(LocatorMetadata::CopyWhole(metadata, copy.Out()));
     Check(LocatorMetadata::GetDocumentElement(copy.Get(), locator.Out()));
-    Check(ResolveXmlIncludes(locator.Get()));  // else both would stand there
     if (!LE::FindOnlyChild(locator.Get(), u"metadata")) {
       Check(CreateXmlElement(locator.Get(), u"metadata", nullptr));
     }
@@ -213,11 +212,7 @@ HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
     if (matchers_ == 0) Check(ReleaseEngine());
     Check(EnsureInitialized());
     if (GetDataSourceMode() != IConfiguration::kIndexed) return kNotExtracted;
-    // The extract would hold what the definition includes: of a sent one any document of the user.
-    ComPtr<IXMLDOMNode> include;
     const ComPtr<IXMLDOMDocument> definition = LoadStoredDefinition();
-    Check(definition->selectSingleNode(u"//include", include.Out()));
-    if (include) return kNotExtracted;
     ComPtr<IPropertySet> properties;
     Check(GetProperties(properties.Out()));
     const String name = RequiredText(properties.Get(), u"SafeLocatorName");

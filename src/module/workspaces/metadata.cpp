@@ -1,8 +1,10 @@
 #include "module/workspaces/metadata.h"
 
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
+#include "module/values/objects.h"
 #include "module/xml/xml.h"
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/data/metadata.h"
 
 namespace Vrel {
@@ -45,6 +47,24 @@ HRESULT GetDocumentElement(IUnknown* definition, IXMLDOMNode** locator) {
   if (HRESULT hr = FindElement(definition, {u"locators", u"locator"}, &found); Failed(hr))
     return hr;
   return found.CopyTo(locator);
+}
+
+HRESULT CopyWhole(IPropertySet* metadata, IPropertySet** out) {
+  return GuardOut(out, [&] {
+    ComPtr<IPropertySet> copy;
+    ComPtr<IXMLDOMNode> document, include;
+    Check(CloneAs(metadata, copy.Out()));
+    Check(FindElement(copy.Get(), {}, &document));
+    const HRESULT hr = ResolveXmlIncludes(document.Get());  // a copy knows no folder
+    Check(document->selectSingleNode(u"//include", include.Out()));
+    if (include) {
+      return FailWith(E_FAIL,
+                      u"The definition of this locator includes other files. Write what it needs "
+                      u"of them into it, and "
+                      u"it can be copied and saved.");
+    }
+    return Failed(hr) ? hr : copy.CopyTo(out);
+  });
 }
 
 HRESULT CreateEmptyDocument(IXMLDOMNode* locator, IPropertySet** out) {

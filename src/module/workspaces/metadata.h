@@ -31,6 +31,9 @@ namespace LocatorMetadata {
 HRESULT Read(ILocatorWorkspaceImpl* workspace, const String& name, IXMLDOMDocument** out);
 // The element "locator" of a definition; E_FAIL when the document is none.
 HRESULT GetDocumentElement(IUnknown* definition, IXMLDOMNode** locator);
+// A copy that takes in what the definition includes of the installed styles. E_FAIL when it includes other files: a
+// sent one could take texts of the user along, and in another folder find others.
+HRESULT CopyWhole(IPropertySet* metadata, IPropertySet** out);
 // A document of its own with copies of what the locator's metadata hold. E_FAIL without metadata.
 HRESULT CreateEmptyDocument(IXMLDOMNode* locator, IPropertySet** out);
 // Replaces the locator's metadata by a copy of the document's. E_FAIL when the document has none;

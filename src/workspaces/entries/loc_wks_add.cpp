@@ -100,10 +100,13 @@ void MakePathsRelative(IPropertySet* properties) {
 
 // Adjusts relative paths in the definition, so that the copy finds the reference data of the
 // original. Metadata without a definition need nothing.
-void MoveDefinition(IPropertySet* metadata, const String& from, const String& to) {
+void MoveDefinition(ComPtr<IPropertySet>* metadata, const String& from, const String& to) {
+  ComPtr<IPropertySet> whole;
   ComPtr<IXMLDOMNode> definition;
-  if (!metadata || from.empty() || from == to) return;
-  if (Failed(LocatorMetadata::GetDocumentElement(metadata, definition.Out()))) return;
+  if (!*metadata || from.empty() || from == to) return;
+  Check(LocatorMetadata::CopyWhole(metadata->Get(), whole.Out()));
+  *metadata = whole;
+  if (Failed(LocatorMetadata::GetDocumentElement(whole.Get(), definition.Out()))) return;
   Check(MoveRelativePaths(definition.Get(), from, to));
 }
 
@@ -318,7 +321,7 @@ void LocWks::CopyIntoWorkspace(Addition* addition, LocInfoBase* entry, IProperty
       }
       const HRESULT hr = store->GetMetadata(source_name.c_str(), metadata.Out());
       if (hr != kNoMetadata) Check(hr);
-      MoveDefinition(metadata.Get(), FolderOf(PropertiesOf(addition->object).Get()),
+      MoveDefinition(&metadata, FolderOf(PropertiesOf(addition->object).Get()),
                      FolderOf(properties));
     }
   }

@@ -71,6 +71,32 @@ TEST_F(PackagedDefinition, TheTableOfPlaceNamesStaysAtHome) {
   }
 }
 
+// A sent definition can include any document of the user, and copies are handed on.
+TEST_F(PackagedDefinition, TakesNoIncludedTextAlong) {
+  ASSERT_TRUE(WriteWholeFile(folder / u"accounts.xml", "<accounts>hunter2</accounts>"));
+  AddStreets(u"Streets", [](String* definition) {
+    definition->insert(definition->find(u"</properties>"),
+                       u"<prop name='Note'><include uri='accounts.xml' strict='false' "
+                       u"xpath='//accounts/text()'/></prop>");
+  });
+  ComPtr<ILocatorName> streets;
+  workspace->GetLocatorName(u"Streets", streets.Out());
+  const auto manager = MakeObject<LocatorManager>();
+  const String to = folder / u"to";
+  VARIANT_BOOL move = VARIANT_FALSE;
+  CreateFolder(to);
+  EXPECT_EQ(E_FAIL, manager->CopyLocator(streets.Get(), LocatorWorkspace::Open(to).Get(), &move,
+                                         nullptr, nullptr));
+  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("includes other files"));
+  EXPECT_EQ(E_FAIL, workspace->SaveLocator(Open().Get()));
+  ComPtr<IEnumBSTR> packaged;
+  EXPECT_EQ(E_FAIL, manager->PackageLocatorStrings(streets.Get(), to.c_str(), VARIANT_FALSE,
+                                                   nullptr, nullptr, packaged.Out()));
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(NativePath(to))) {
+    ADD_FAILURE() << entry.path();
+  }
+}
+
 TEST_F(PackagedDefinition, ALocatorIsAsPrivateAsWhatItIsMadeOf) {
   namespace fs = std::filesystem;
   CreateStreetTable(folder / u"town.gpkg");
