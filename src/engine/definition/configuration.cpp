@@ -131,9 +131,17 @@ void Configuration::ReadMappingSchemas() {
   ForEachChild(FindUniqueChild(locator_.Get(), u"mapping_schemas").Get(), u"mapping_schema",
                [&](IXMLDOMNode* element) { schemas_.emplace_back().ReadXml(element); });
   constexpr size_t kMostFields = 200'000;  // each schema has copies of its base's fields
+  constexpr size_t kMostRecords = 100;     // of one row
   size_t field_count = 0;
   for (MappingSchema& schema : schemas_) {
     ResolveBase(&schema, 0);
+    size_t record_count = 1;
+    for (const MappingSchema* at = &schema; at && record_count <= kMostRecords; at = at->base()) {
+      record_count *= std::max<size_t>(1, at->conversions.size());
+    }
+    if (record_count > kMostRecords) {
+      Refuse(nullptr, u"mapping schema " + schema.name + u" makes too many records of each row");
+    }
     field_count += schema.fields.size();
     if (field_count > kMostFields) Refuse(nullptr, u"the mapping schemas have too many fields");
     if (!schema.IsConsistent()) {

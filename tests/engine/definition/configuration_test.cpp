@@ -109,6 +109,12 @@ TEST(Configuration, RefusesHugeDefinitions) {
   for (const auto& [content, said] :
        {std::pair(schemas(repeat(10'000, "<mapping_schema name='%d' base='%d'/>")),
                   "is its own base, or has too many"),
+        // The conversions of a chain multiply.
+        {schemas(u"<mapping_schema name='7'/>" +
+                 repeat(7,
+                        "<mapping_schema name='%d' base='%d'><conversions><conversion/>"
+                        "<conversion/></conversions></mapping_schema>")),
+         "0 makes too many records"},
         {schemas(u"<mapping_schema name='a'><fields>" + repeat(3000, "<field name='f%d'/>") +
                  u"</fields></mapping_schema>" +
                  repeat(3000, "<mapping_schema name='s%d' base='a'/>")),
