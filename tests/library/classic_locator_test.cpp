@@ -566,10 +566,15 @@ TEST_F(ClassicLocator, LivesInADatabaseToo) {
     ASSERT_EQ(S_OK, CreateObject<IWorkspaceFactory>(kEnterpriseWorkspaceFactoryClass)
                         ->OpenFromProperties(connection.Get(), 0, database.Out()));
     ASSERT_EQ(S_OK, host.manager->GetLocatorWorkspace(database.Get(), locators.Out()));
-    const ComPtr<ILocator> style = OpenStyle(&host);
+    ComPtr<ILocator> style = OpenStyle(&host);
+    ComPtr<ILocatorStyle> stored;
     ComPtr<IPropertySet> properties;
     style.As<ILocatorImpl>()->GetProperties(properties.Out());
     properties->SetProperty(u"RUL::CLSID", Variant(u"{04FCADCF-ED3B-11D2-9F48-00C04F8ED1C4}"));
+    const auto town = host.Open(folder_ / u"town");
+    ASSERT_EQ(S_OK, town->AddLocatorStyle(u"Mine", style.As<ILocatorStyle>().Get()));
+    ASSERT_EQ(S_OK, town->GetLocatorStyle(u"Mine", stored.Out()));
+    style = stored.As<ILocator>();
     // Stored, but single ones are not opened by their name there.
     EXPECT_EQ(kLocatorNotFound,
               locators->AddLocator(u"Town", style.Get(), nullptr, nullptr, nullptr));

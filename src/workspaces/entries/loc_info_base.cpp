@@ -21,6 +21,13 @@ namespace {
 
 constexpr HRESULT kNoLocatorMade = static_cast<HRESULT>(0x80040205);
 
+// Null for a class of locators without styles of its own.
+ComPtr<ICreateLocStyle> FindStyleMaker(const GUID& clsid) {
+  ComPtr<ICreateLocStyle> maker;
+  CoGetClassObject(clsid, ICreateLocStyle::kIid, reinterpret_cast<void**>(maker.Out()));
+  return maker;
+}
+
 }  // namespace
 
 NamedBy LocInfoBase::GetNamer() const {
@@ -69,12 +76,8 @@ void LocInfoBase::SetProperties(IPropertySet* properties) {
 ComPtr<ILocatorImpl> LocInfoBase::Open() {
   const ComPtr<IPropertySet> properties = GetProperties();
   ApplyPlatformProperties(properties.Get());
-  // Others may have written the style: the user names all tables, and it makes locators of its own kind.
-  if (IsStyle()) {
-    for (const char16_t* choice : {u"PlacenameAlias.Table", u"Tolvane::CLSID", u"RUL::CLSID"}) {
-      Check(properties->RemoveProperty(choice));
-    }
-  }
+  // Others may have written the style: the user names all tables.
+  if (IsStyle()) Check(properties->RemoveProperty(u"PlacenameAlias.Table"));
   const OnBehalfOf by(GetNamer());
   ComPtr<ILocatorImpl> locator = MakeLocator(properties.Get());
   if (!locator) throw StatusError{kNoLocatorMade};
@@ -113,8 +116,15 @@ ComPtr<ILocatorImpl> LocInfoBase::MakeLocator(IPropertySet* properties) const {
   }
   ComPtr<ILocatorImpl> made;
   if (IsStyle()) {
-    ComPtr<ICreateLocStyle> maker;
-    CoGetClassObject(clsid, ICreateLocStyle::kIid, reinterpret_cast<void**>(maker.Out()));
+    const ComPtr<ICreateLocStyle> maker = FindStyleMaker(clsid);
+    // Others may have written the style: in databases, too, it makes locators of its own kind.
+    for (const char16_t* choice : {u"Tolvane::CLSID", u"RUL::CLSID"}) {
+      GUID other;
+      if (!maker || Failed(GetPropertyClsid(properties, choice, &other)) ||
+          !FindStyleMaker(other)) {
+        Check(properties->RemoveProperty(choice));
+      }
+    }
     if (maker) {
       Check(maker->CreateLocatorStyle(made.Out()));
       return made;
