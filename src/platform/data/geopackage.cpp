@@ -555,6 +555,7 @@ void TakeNewName(Store& store, std::u16string_view name, const std::string& shap
 // triggers. They make them anew when they want them.
 void DropHelpers(Store& store, const TableInfo& table) {
   DropSpatialIndex(store, table.stored_name, ShapeColumn(table));
+  KeepHelpers(store, table);  // ends the triggers of the connection
   std::vector<std::string> drops;
   Statement triggers = store.Prepare(
       "SELECT name FROM sqlite_schema WHERE type = 'trigger' AND tbl_name = ?1"
@@ -571,6 +572,34 @@ void DropHelpers(Store& store, const TableInfo& table) {
 }
 
 }  // namespace
+
+void KeepHelpers(Store& store, const TableInfo& table) {
+  const auto has = [&](const std::string& name) {
+    return store.Prepare("SELECT 1 FROM pragma_table_info(?1)", name).Step();
+  };
+  if (has("gpkg_ogr_contents")) {
+    store.Run(
+        "UPDATE gpkg_ogr_contents SET feature_count = NULL WHERE table_name = ?1 COLLATE NOCASE",
+        table.stored_name);
+  }
+  if (table.shape < 0) return;
+  const std::string name = "rtree_" + table.stored_name + "_" + ShapeColumn(table);
+  const std::string index = QuoteName(name);
+  const std::string shape = "(NEW." + table.columns[table.shape].quoted + ")";
+  const std::string remove = "DELETE FROM " + index + " WHERE id = OLD." + table.row_id + "; ";
+  const std::string add = "INSERT OR REPLACE INTO " + index + " SELECT NEW." + table.row_id +
+                          ", ST_MinX" + shape + ", ST_MaxX" + shape + ", ST_MinY" + shape +
+                          ", ST_MaxY" + shape + " WHERE NOT ST_IsEmpty" + shape + "; ";
+  const std::pair<const char*, std::string> triggers[] = {
+      {"INSERT", add}, {"UPDATE", remove + add}, {"DELETE", remove}};
+  const bool is_there = has(name);
+  for (const auto& [event, body] : triggers) {
+    const std::string trigger = "temp." + QuoteName(name + event);
+    store.Run(is_there ? "CREATE TRIGGER IF NOT EXISTS " + trigger + " AFTER " + event +
+                             " ON main." + table.quoted + " BEGIN " + body + "END"
+                       : "DROP TRIGGER IF EXISTS " + trigger);
+  }
+}
 
 void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields) {
   if (!fields) throw StatusError{E_INVALIDARG};

@@ -77,6 +77,9 @@ TableInfoPtr ReadTable(Store& store, std::u16string_view name, const TableInfoPt
 
 // A taken, reserved or empty name fails, and so does a field that cannot be stored.
 void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields);
+// Call it before rows change. Other programs keep a spatial index and a count of rows by triggers. Those of a file may do
+// anything, and never run: triggers of the connection keep the index, and the count is left to whoever counts anew.
+void KeepHelpers(Store& store, const TableInfo& table);
 // With everything that the file's system tables say about it.
 void DropStoredTable(Store& store, const TableInfo& table);
 void RenameStoredTable(Store& store, const TableInfo& table, std::u16string_view name);

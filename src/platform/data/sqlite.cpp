@@ -434,17 +434,14 @@ int OpenSqlite(const char* path, int flags, sqlite3** db) {
   // SQLite looks for a journal when it first reads.
   const char* file = result == SQLITE_OK ? sqlite3_db_filename(*db, "main") : nullptr;
   if (file && *file) result = WaitForOwnJournal(sqlite3_filename_journal(file));
-  // A file from others may have triggers that change the rows of other tables. The schema stays trusted: without that
-  // none may keep a spatial index, as those of many GeoPackages do, for which a Store lets them run.
   constexpr struct {
     int option;
     int is_on;
   } kSettings[] = {
       {SQLITE_DBCONFIG_ENABLE_FTS3_TOKENIZER, 0},  // takes the address of a function from SQL
-      {SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION, 0},
-      {SQLITE_DBCONFIG_DEFENSIVE, 1},
-      {SQLITE_DBCONFIG_ENABLE_TRIGGER, 0},
-      {SQLITE_DBCONFIG_ENABLE_VIEW, 0},  // one may have no end
+      {SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION, 0}, {SQLITE_DBCONFIG_DEFENSIVE, 1},
+      {SQLITE_DBCONFIG_ENABLE_TRIGGER, 0},  // but for those of the connection (KeepHelpers)
+      {SQLITE_DBCONFIG_ENABLE_VIEW, 0},     // one may have no end
   };
   for (const auto& setting : kSettings) {
     if (result != SQLITE_OK) break;

@@ -243,13 +243,8 @@ bool Store::IsReadOnly() const {
   return sqlite3_db_readonly(db_, "main") == 1 || (file && !MayBeWritten(file));
 }
 
-void Store::RunTriggers(bool on) {
-  sqlite3_db_config(db_, SQLITE_DBCONFIG_ENABLE_TRIGGER, int{on}, nullptr);
-}
-
 void Store::Begin() {
   if (IsReadOnly()) ThrowSqlite(db_, SQLITE_READONLY);  // SQLite would begin one all the same
-  RunTriggers(false);
   Run("BEGIN IMMEDIATE");
   const HRESULT hr = Guard([&] {
     transaction_ = std::make_shared<Transaction>();
@@ -313,8 +308,8 @@ void Store::EndBatch(const std::shared_ptr<Transaction>& transaction) {
 // ---- The contents list -------------------------------------------------------------------------
 
 Transaction::Change* Store::NoteChange(const TableInfo& table) {
-  RunTriggers(true);
   if (!table.is_listed) return nullptr;
+  if (!transaction_->changes.contains(table.stored_name)) KeepHelpers(*this, table);
   auto [entry, is_new] = transaction_->changes.try_emplace(table.stored_name);
   if (is_new && table.shape >= 0) {
     entry->second.covers_all = !Prepare("SELECT 1 FROM " + table.quoted + " LIMIT 1").Step();
@@ -325,7 +320,6 @@ Transaction::Change* Store::NoteChange(const TableInfo& table) {
 void Store::WriteChanges() {
   NoticeLoss();
   if (!transaction_ || transaction_->is_lost) return;
-  RunTriggers(false);
   for (auto& [name, change] : transaction_->changes) {
     // Bounds grow. They are taken as they are when nothing was there before, and stay unknown when
     // the file does not say what was.
@@ -409,6 +403,7 @@ WriteScope::~WriteScope() {
   if (state_ == kOwnTransaction) {
     store_.Rollback();
   } else if (state_ == kSavepoint) {
+    if (store_.transaction_) store_.transaction_->changes.clear();
     sqlite3_exec(store_.db_, "ROLLBACK TO steps; RELEASE steps", nullptr, nullptr, nullptr);
   }
 }

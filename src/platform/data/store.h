@@ -97,7 +97,7 @@ class Store {
   std::shared_ptr<Transaction> Join();
   // Commits the transaction if it is still open and no session.
   void EndBatch(const std::shared_ptr<Transaction>& transaction);
-  // Call it before writing rows into a table, whose triggers run then. Null for one that is not listed.
+  // Call it before writing rows into a table. Null for one that is not listed.
   Transaction::Change* NoteChange(const TableInfo& table);
   // Brings the contents list up to date within the open transaction.
   void WriteChanges();
@@ -113,7 +113,6 @@ class Store {
   friend class WriteScope;
   friend class CancellableReading;
   static std::shared_ptr<Store> Connect(const std::string& path, int flags);
-  void RunTriggers(bool on);  // statements are prepared anew when that changes
   void Begin();
   void Commit();
   void Rollback();

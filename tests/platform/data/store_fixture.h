@@ -140,6 +140,12 @@ class StoreTest : public testing::Test {
     return result;
   }
 
+  // From now on such rows roll everything back, as a full disk does.
+  void FillDisk(const std::string& table, const std::string& rows) {
+    EXPECT_EQ("", Sql("ALTER TABLE " + table + " ADD COLUMN full AS (iif(" + rows +
+                      ", NULL, 1)) NOT NULL ON CONFLICT ROLLBACK"));
+  }
+
   TempFolder folder_;
 };
 

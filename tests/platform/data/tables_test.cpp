@@ -372,8 +372,7 @@ TEST_F(TablesTest, KeepsTheExtentInTheFile) {
   EXPECT_EQ("empty", extent(table.Get()));
 
   // Nor may shapes count that the file had to give up, here as on a full disk.
-  Sql("CREATE TRIGGER full AFTER INSERT ON Places WHEN NEW.Name = 'full'"
-      " BEGIN SELECT RAISE(ROLLBACK, 'full'); END");
+  FillDisk("Places", "Name = 'full'");
   ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
   ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(MakePoint(7, 7))}, 2));
   EXPECT_TRUE(Failed(Insert(cursor.Get(), table.Get(), {Variant(u"full")}, 1)));
@@ -386,23 +385,22 @@ TEST_F(TablesTest, KeepsTheExtentInTheFile) {
 TEST_F(TablesTest, TellEveryCursorWhyItsRowsAreLost) {
   ComPtr<IWorkspace> workspace = Open();
   ComPtr<ITable> table = Create(workspace.Get(), u"Places");
-  Sql("CREATE TRIGGER full AFTER INSERT ON Places WHEN NEW.Name = 'full'"
-      " BEGIN SELECT RAISE(ROLLBACK, 'The disk is full'); END");
+  FillDisk("Places", "Name = 'full'");
   ComPtr<ICursor> cursor, other;
   for (auto* each : {&cursor, &other}) {
     ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, each->Out()));
     ASSERT_EQ(S_OK, Insert(each->Get(), table.Get(), {Variant(u"Elm")}, 1));
   }
   EXPECT_TRUE(Failed(Insert(cursor.Get(), table.Get(), {Variant(u"full")}, 1)));
-  EXPECT_EQ("SQLite says \"The disk is full\".", ReasonOfFailure());
+  EXPECT_EQ("SQLite says \"NOT NULL constraint failed: Places.full\".", ReasonOfFailure());
   std::thread([&] {
     EXPECT_TRUE(Failed(Insert(other.Get(), table.Get(), {Variant(u"Oak")}, 1)));
-    EXPECT_EQ("SQLite says \"The disk is full\".", ReasonOfFailure());
+    EXPECT_EQ("SQLite says \"NOT NULL constraint failed: Places.full\".", ReasonOfFailure());
     EXPECT_TRUE(Failed(other->Flush()));
-    EXPECT_EQ("SQLite says \"The disk is full\".", ReasonOfFailure());
+    EXPECT_EQ("SQLite says \"NOT NULL constraint failed: Places.full\".", ReasonOfFailure());
   }).join();
   EXPECT_TRUE(Failed(cursor->Flush()));
-  EXPECT_EQ("SQLite says \"The disk is full\".", ReasonOfFailure());
+  EXPECT_EQ("SQLite says \"NOT NULL constraint failed: Places.full\".", ReasonOfFailure());
 
   // A session ends so, too, with all that was to be done in it.
   const ComPtr<IEditSession> session = workspace.As<IEditSession>();
@@ -415,7 +413,7 @@ TEST_F(TablesTest, TellEveryCursorWhyItsRowsAreLost) {
   for (const auto& call : calls) {
     ReasonOfFailure();
     EXPECT_EQ(E_FAIL, call());
-    EXPECT_EQ("SQLite says \"The disk is full\".", ReasonOfFailure());
+    EXPECT_EQ("SQLite says \"NOT NULL constraint failed: Places.full\".", ReasonOfFailure());
   }
 }
 
@@ -590,39 +588,48 @@ TEST_F(TablesTest, WorksOnTheTablesOfOtherTools) {
   EXPECT_EQ("0", Sql("SELECT count(*) FROM sqlite_schema WHERE name LIKE '%places%'"));
 }
 
-// Their triggers run however a row is written, also behind what has to be written without any.
+// However a row is written. Their triggers may do anything, and do not run for it.
 TEST_F(TablesTest, KeepsTheIndexesOfOtherTools) {
   const ComPtr<IWorkspace> workspace = Open();
-  const ComPtr<ITable> table = Create(workspace.Get(), u"Places");
-  ASSERT_EQ("", Sql("CREATE TABLE seen (id INTEGER PRIMARY KEY, name TEXT);"
-                    "CREATE TRIGGER a AFTER INSERT ON Places BEGIN"
-                    " INSERT INTO seen VALUES (NEW.rowid, NEW.Name); END;"
-                    "CREATE TRIGGER b AFTER UPDATE ON Places BEGIN"
-                    " UPDATE seen SET name = NEW.Name WHERE id = NEW.rowid; END;"
-                    "CREATE TRIGGER c AFTER DELETE ON Places BEGIN"
-                    " DELETE FROM seen WHERE id = OLD.rowid; END"));
+  const ComPtr<ITable> table = Create(workspace.Get(), u"Places", true);
+  ASSERT_EQ("",
+            Sql("CREATE VIRTUAL TABLE rtree_Places_Shape USING rtree(id, minx, maxx, miny, maxy);"
+                "CREATE TABLE gpkg_ogr_contents (table_name TEXT, feature_count INTEGER);"
+                "INSERT INTO gpkg_ogr_contents VALUES ('places', 0), ('other', 7);"
+                "CREATE TABLE junk (a);"
+                "CREATE TRIGGER a AFTER INSERT ON Places BEGIN INSERT INTO junk VALUES (1); END;"
+                "CREATE TRIGGER b AFTER UPDATE ON Places BEGIN INSERT INTO junk VALUES (2); END;"
+                "CREATE TRIGGER c AFTER DELETE ON Places BEGIN INSERT INTO junk VALUES (3); END"));
   const auto session = workspace.As<IEditSession>();
   const auto metadata = CreateObject<IPropertySet>(kXmlPropertySetClass);
-  const int32_t name = FindField(table.Get(), u"Name");
+  constexpr int32_t kName = 1, kShape = 2;
   for (const bool is_session : {false, true}) {
     if (is_session) ASSERT_EQ(S_OK, session->StartEditing(VARIANT_FALSE));
     ComPtr<ICursor> cursor, reader;
     ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
-    for (const char16_t* const each : {u"Elm", u"Oak", u"Fir"}) {
-      ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(each)}, name));
+    for (const double x : {1, 2, 3}) {
+      ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(MakePoint(x, 0))}, kShape));
       EXPECT_EQ(S_OK, table.As<IMetadata>()->PutMetadata(metadata.Get()));
     }
     ASSERT_EQ(S_OK, cursor->Flush());
-    ASSERT_EQ(S_OK,
-              table->OpenUpdateCursor(Where(u"Name = 'Elm'").Get(), VARIANT_FALSE, reader.Out()));
-    ComPtr<IRow> row;
-    ASSERT_EQ(S_OK, reader->NextRow(row.Out()));
-    ASSERT_EQ(S_OK, row->SetValue(name, Variant(u"Ash")));
-    ASSERT_EQ(S_OK, reader->UpdateRow(row.Get()));
-    ASSERT_EQ(S_OK, table->DeleteRows(Where(u"Name = 'Oak'").Get()));
+    EXPECT_TRUE(Failed(table->DeleteRows(Where(u"Name = abs(-9223372036854775808)").Get())));
+    const auto change = [&](const char16_t* which, int32_t field, const Variant& value) {
+      ASSERT_EQ(S_OK, table->OpenUpdateCursor(Where(which).Get(), VARIANT_FALSE, reader.Out()));
+      ComPtr<IRow> row;
+      ASSERT_EQ(S_OK, reader->NextRow(row.Out()));
+      ASSERT_EQ(S_OK, row->SetValue(field, value));
+      ASSERT_EQ(S_OK, reader->UpdateRow(row.Get()));
+    };
+    const char16_t* const first = is_session ? u"Id = 4" : u"Id = 1";
+    change(first, kShape, Variant(MakePoint(5, 0)));
+    change(first, kName, Variant(u"Elm"));
+    ASSERT_EQ(S_OK, table->DeleteRows(Where(is_session ? u"Id = 5" : u"Id = 2").Get()));
     if (is_session) ASSERT_EQ(S_OK, session->StopEditing(VARIANT_TRUE));
   }
-  EXPECT_EQ("1 Ash\n3 Fir\n4 Ash\n6 Fir", Sql("SELECT id || ' ' || name FROM seen"));
+  EXPECT_EQ("1 5.0\n3 3.0\n4 5.0\n6 3.0",
+            Sql("SELECT id || ' ' || minx FROM rtree_Places_Shape ORDER BY id"));
+  EXPECT_EQ("null\n7", Sql("SELECT feature_count FROM gpkg_ogr_contents"));
+  EXPECT_EQ("0", Sql("SELECT count(*) FROM junk"));
 }
 
 TEST_F(TablesTest, EndsAViewWithoutAnEndWhenItIsCancelled) {
@@ -683,7 +690,6 @@ TEST_F(TablesTest, WorksWithViewsAndTriggersThatQuoteTextsAsNames) {
             Sql("CREATE VIEW v AS SELECT Name FROM T WHERE Name <> \"Oak\"; CREATE TABLE log (a);"
                 "CREATE TRIGGER t AFTER INSERT ON T BEGIN INSERT INTO log VALUES (\"new\"); END"));
   ASSERT_EQ(S_OK, InsertNames(table.Get(), {u"Elm", u"Oak"}));
-  EXPECT_EQ("new\nnew", Sql("SELECT a FROM log"));
   ComPtr<ITable> view = OpenTable(workspace.Get(), u"v");
   ASSERT_TRUE(view);
   EXPECT_EQ(StringArray{u"Elm"}, ReadColumn(view.Get(), 0));

@@ -459,9 +459,7 @@ TEST_F(WorkspaceTest, LostTransactionIsReported) {
     }
     return hr;
   };
-  // A trigger stands for the full disk: it rolls everything back in the same way.
-  Sql("CREATE TRIGGER full AFTER INSERT ON T WHEN (SELECT count(*) FROM T) > 20"
-      " BEGIN SELECT RAISE(ROLLBACK, 'full'); END");
+  FillDisk("T", "Id > 20");
   ComPtr<ICursor> cursor;
   ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
   EXPECT_TRUE(Failed(fill(cursor.Get())));
