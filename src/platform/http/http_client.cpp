@@ -177,7 +177,8 @@ HRESULT HttpClient::Transfer::Fetch(std::string address, const std::string* form
     const Url url = Parse(address);
     const std::string scheme = url ? Part(url.get(), CURLUPART_SCHEME) : "";
     // As it is sent: other letters may look like those of a server that the user knows.
-    const std::string host = url ? Part(url.get(), CURLUPART_HOST, CURLU_PUNYCODE) : "";
+    std::string host = url ? Part(url.get(), CURLUPART_HOST, CURLU_PUNYCODE) : "";
+    for (char& letter : host) letter = static_cast<char>(ToLower(letter));
     const std::string server =
         url ? scheme + "://" + host + ":" + Part(url.get(), CURLUPART_PORT) : "";
     const auto fail = [&](const char* reason, HRESULT code = E_FAIL) {

@@ -114,15 +114,16 @@ TEST(HttpClient, LeadsToNoOtherServer) {
   HttpServer other([](const std::string&) { return HttpServer::Answer(200, "there"); });
   HttpServer server([&](const std::string& path) {
     if (path == "/here") return HttpServer::Answer(200, "here");
-    const std::string next =
-        path == "/away" ? "http://127.0.0.1:" + std::to_string(other.Port()) + "/" : "/here";
-    return HttpServer::Answer(302, "", "Location: " + next + "\r\n");
+    const uint16_t port = path == "/away" ? other.Port() : server.Port();
+    return HttpServer::Answer(302, "",
+                              "Location: http://localhost:" + std::to_string(port) + "/here\r\n");
   });
   HttpClient client;
   HttpAnswer answer;
   ASSERT_EQ(S_OK, client.SetHeader(u"Referer", u"town"));
-  EXPECT_EQ(E_FAIL, client.Get(server.Address(u"/away"), &answer));
-  EXPECT_EQ(S_OK, client.Get(server.Address(u"/near"), &answer));
+  const String here = u"http://LocalHost:" + ToWide(std::to_string(server.Port()));
+  EXPECT_EQ(E_FAIL, client.Get(here + u"/away", &answer));
+  EXPECT_EQ(S_OK, client.Get(here + u"/near", &answer));
   EXPECT_EQ("here", answer.body);
   EXPECT_THAT(server.Requests(), testing::Each(testing::HasSubstr("Referer: town\r\n")));
   EXPECT_THAT(other.Requests(), testing::IsEmpty());
