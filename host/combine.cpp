@@ -219,7 +219,9 @@ class CompositeDefinition {
     if (text.find_first_of("\r\n") != text.npos || NativePath(ToWide(text)) != text) {
       throw Trouble("No locator can name the folder " + at.folder + ": rename it");
     }
-    set_->SetProperty((key + u".Name").c_str(), Variant(name));
+    // Who reads it takes a pair of quotation marks off.
+    const bool has_marks = name.starts_with(u'"') && name.ends_with(u'"');
+    set_->SetProperty((key + u".Name").c_str(), Variant(has_marks ? u'"' + name + u'"' : name));
     set_->SetProperty((key + u".LocWks").c_str(),
                       Variant(u"Type=Local;Path=\"" + ToWide(text) + u"\""));
     const String requests = RequestsFor(participant);

@@ -607,7 +607,10 @@ HRESULT CompositeLocator::SetParticipantLocatorName(const char16_t* name, ILocat
     Check(stored->GetWorkspaceName(workspace.Out()));
     if (!workspace) return E_POINTER;
     Check(MakeWorkspaceConnectionText(workspace.Get(), default_path_, &text));
-    Check(properties_->SetProperty(KeyOf(name, u"Name").c_str(), Variant(locator_name)));
+    // Who reads it takes a pair of quotation marks off.
+    String in_marks = locator_name.Str();
+    if (TakeOff(in_marks, u'"', u'"') != in_marks) in_marks = u'"' + in_marks + u'"';
+    Check(properties_->SetProperty(KeyOf(name, u"Name").c_str(), Variant(in_marks)));
     return SetPropertyTextChunked(properties_.Get(), KeyOf(name, u"LocWks").c_str(), text);
   });
 }

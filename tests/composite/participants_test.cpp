@@ -255,6 +255,14 @@ TEST_F(Participants, TheirPlacesCanBeRewritten) {
   ComPtr<IPropertySet> properties;
   composite->GetProperties(properties.Out());
   EXPECT_EQ(TextOf(properties.Get(), u"CL.Points.Name"), u"Streets");
+  second->SetName(u"\"Streets\"");  // another one
+  ASSERT_EQ(composite->SetParticipantLocatorName(u"Points", second.Get()), S_OK);
+  ASSERT_EQ(composite->GetParticipantNames(stored.Out(), names.Out()), S_OK);
+  ASSERT_EQ(stored->Next(first.Out()), S_OK);
+  first->GetName(name.Out());
+  EXPECT_EQ(name, u"\"Streets\"");
+  second->SetName(u"Streets");
+  ASSERT_EQ(composite->SetParticipantLocatorName(u"Points", second.Get()), S_OK);
   properties->SetProperty(u"UseRelativePaths", Variant(u"True"));
   ASSERT_EQ(composite->SetUseRelativePaths(VARIANT_FALSE), S_OK);
   EXPECT_THAT(ToUtf8(TextOf(properties.Get(), u"CL.Points.LocWks")), HasSubstr(FolderName()));
