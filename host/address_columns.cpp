@@ -70,20 +70,17 @@ bool IsLine(const NameReading& column) { return column.Is(kLines[0]) || column.I
 }  // namespace
 
 AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
-                               const std::string& path, const std::vector<InputColumn>& columns,
-                               const std::vector<std::string>& chosen, const Command& command)
+                               const std::string& path, const std::vector<std::string>& chosen,
+                               const Command& command)
     : path_(path), command_(command), table_(table), sample_(table), for_roles_(false) {
   const bool knows_streets = KnowsStreets(ComPtr<ILocator>(locator));
   ReadFields(locator);
-  ReadColumns(columns, knows_streets ? StringArray{kStreet, kCity, kZip}
-                                     : StringArray{kCity, kZip, kStreet});
-  Choose(columns, chosen);
+  ReadColumns(knows_streets ? StringArray{kStreet, kCity, kZip}
+                            : StringArray{kCity, kZip, kStreet});
+  Choose(chosen);
   // The middle of a town is no answer for a house: whoever wants it says so with --column.
   const bool is_enough = !knows_streets || !chosen.empty() || head_ == kStreet;
-  if (is_enough) {
-    FillFields();
-    CheckCounter(locator);
-  }
+  if (is_enough) FillFields();
   if (!is_enough || (Columns(true).empty() && Columns(false).empty())) {
     throw Trouble("No column of " + path_ + " seems to hold addresses: it has " +
                       ListColumns(table_.Get()) + ". Name the one that does",
@@ -101,15 +98,12 @@ AddressColumns::AddressColumns(const std::vector<Role>& roles, const ComPtr<ITab
     fields_.back().names.Add(role.kind, role.usual);
   }
   known_.AddShared();
-  const StringArray names = ColumnsOf(table.Get());
-  std::vector<InputColumn> columns;
-  for (const String& name : names) columns.push_back({name, name});
-  ReadColumns(columns, {FieldFor(kStreet) ? kStreet : roles[0].kind});
-  Choose(columns, chosen);
+  ReadColumns({FieldFor(kStreet) ? kStreet : roles[0].kind});
+  Choose(chosen);
   FillFields();
   for (Field& field : fields_) {
     StringArray alike;
-    for (const String& name : names) {
+    for (const String& name : ColumnsOf(table.Get())) {
       if (Folded(name) == Folded(field.column)) alike.push_back(name);
       // An empty one plays the role where there is no other.
       const bool is_own = field.column.empty() && field.names.FindWhole(name);
@@ -158,12 +152,11 @@ void AddressColumns::ReadFields(ILocator* locator) {
   known_.AddShared();
 }
 
-void AddressColumns::ReadColumns(const std::vector<InputColumn>& columns,
-                                 const StringArray& heads) {
-  for (const InputColumn& each : columns) {
-    Column column{Read(each.name), each.column, Folded(each.name)};
+void AddressColumns::ReadColumns(const StringArray& heads) {
+  for (const String& name : ColumnsOf(table_.Get())) {
+    Column column{Read(name), name, Folded(name)};
     // Another column may have what the name of an empty one says.
-    if (!column.kinds.empty() && sample_.IsEmpty(each.column)) continue;
+    if (!column.kinds.empty() && sample_.IsEmpty(name)) continue;
     // Of the many houses that a style gets, some have the same number.
     std::set<String> numbers;
     const auto is_again = [&](const StringArray& texts) {
@@ -350,25 +343,23 @@ String AddressColumns::ColumnOf(const String& kind) const {
 
 // ---- Which address is meant --------------------------------------------------------------------
 
-void AddressColumns::Choose(const std::vector<InputColumn>& columns,
-                            const std::vector<std::string>& chosen) {
+void AddressColumns::Choose(const std::vector<std::string>& chosen) {
   for (const std::string& text : chosen) {
     const size_t sign = text.find('=');
     const bool is_exact = sign != text.npos && FindField(table_.Get(), ToWide(text).c_str()) < 0;
     const String field = ToWide(is_exact ? text.substr(0, sign) : ""),
-                 named = ToWide(is_exact ? text.substr(sign + 1) : text);
-    if (FindField(table_.Get(), named.c_str()) < 0) {
-      throw Trouble("The table " + path_ + " has no column \"" + ToUtf8(named) + "\"; it has " +
+                 name = ToWide(is_exact ? text.substr(sign + 1) : text);
+    if (FindField(table_.Get(), name.c_str()) < 0) {
+      throw Trouble("The table " + path_ + " has no column \"" + ToUtf8(name) + "\"; it has " +
                     ListColumns(table_.Get()));
     }
-    const auto own = std::ranges::find(columns, named, &InputColumn::name);
-    const String name = own == columns.end() ? named : own->column;
     auto column = std::ranges::find(columns_, name, &Column::column);
     if (column == columns_.end()) column = columns_.insert(column, {{}, name, Folded(name)});
     if (is_exact) {
       TakeFor(field, &*column);
       continue;
     }
+    if (column->Is(kCounter)) column->kinds = {kNumber};
     if (column->kinds.empty() || IsLine(*column)) TakeForStreet(&*column);
     const Column* const head = HeadOf(*column);
     if (!head) AskForStreetOf(*column);
@@ -476,7 +467,6 @@ void AddressColumns::FillFields() {
   std::vector<Piece> all;
   bool has_town = false, is_mixed = false;
   for (Field& field : fields_) {
-    field.pieces.clear();
     if (!is_line_ || !field.chosen.empty()) field.pieces = PiecesFor(field);
     for (const Piece& piece : field.pieces) {
       has_town |= !field.is_line && TellsTown(piece.kind);
@@ -494,35 +484,6 @@ void AddressColumns::FillFields() {
     field.column = field.name;
     while (FindField(table_.Get(), field.column.c_str()) >= 0) field.column += u'_';
   }
-}
-
-// "No" and "Customer No" may count anything: they are house numbers where the locator finds houses by some of them.
-void AddressColumns::CheckCounter(ILocator* locator) {
-  constexpr int kRows = 50;
-  constexpr double kSome = 0.25;
-  const auto counter = std::ranges::find(columns_, ColumnOf(kNumber), &Column::column);
-  const auto geocoding = ComPtr<ILocator>(locator).As<IAddressGeocoding>();
-  if (counter == columns_.end() || !counter->Is(kCounter)) return;
-  if (!IsIn(Columns(false), counter->column)) return;
-  StringArray columns;
-  for (const Field& field : fields_) columns.push_back(field.column);
-  int houses = 0, all = 0;
-  const auto ask = [&](const StringArray& texts) {
-    const ComPtr<IPropertySet> request = NewPropertySet();
-    for (size_t i = 0; i < texts.size(); ++i) {
-      if (!texts[i].empty()) request->SetProperty(fields_[i].name.c_str(), Variant(texts[i]));
-    }
-    ComPtr<IPropertySet> answer;
-    Must(geocoding->GeocodeAddress(request.Get(), answer.Out()), "An address cannot be matched");
-    const std::string type = TextOf(answer.Get(), u"Addr_type");
-    houses += type == "PointAddress" || type == "StreetAddress";
-    all += !type.empty();
-  };
-  ForEachRow(Table(), columns, ask, CountRows(table_.Get()) / kRows + 1);
-  spoilt_ = {};
-  if (houses >= kSome * all) return;
-  counter->kinds.clear();
-  FillFields();
 }
 
 // A column counts once. False where it is there.
@@ -545,7 +506,10 @@ std::vector<AddressColumns::Piece> AddressColumns::PiecesFor(const Field& field)
   }
   const auto add = [&](const String& kind, Piece piece) {
     piece.column = ColumnOf(kind);
-    if (!piece.column.empty()) Add(piece, &pieces);
+    const auto column = std::ranges::find(columns_, piece.column, &Column::column);
+    // "No" may count customers: it is a house number where the user says so.
+    const bool may_count_all = !for_roles_ && column != columns_.end() && column->Is(kCounter);
+    if (!piece.column.empty() && !may_count_all) Add(piece, &pieces);
   };
   if (is_street) {
     for (const String& kind : kOfStreet) add(kind, {{}, kStreet, u" ", false, kind == kNumber});

@@ -1,7 +1,7 @@
 // Which columns of a table hold the parts of an address: for the fields of a locator's requests, and for the roles of a
 // style.
 //
-//   AddressColumns columns(locator.Get(), input, "in.gpkg/customers", names, {"Street=Address"}, command);
+//   AddressColumns columns(locator.Get(), input, "in.gpkg/customers", {"Street=Address"}, command);
 //   geocoding->MatchTable(columns.Table(), columns.List().c_str(), …);
 //
 // Three things tell them:
@@ -24,11 +24,6 @@
 
 namespace Host {
 
-struct InputColumn {
-  String column;  // of the table
-  String name;    // as its owner called it
-};
-
 class AddressColumns {
  public:
   // `chosen` has "field=column" for what a field gets in place of the column that is found, or several for one
@@ -36,8 +31,7 @@ class AddressColumns {
   // where no other one tells the town, unless its name says that it is something else. When there is no address, or
   // more than one, a Trouble shows the user's command with what to add.
   AddressColumns(ILocator* locator, const ComPtr<ITable>& table, const std::string& path,
-                 const std::vector<InputColumn>& columns, const std::vector<std::string>& chosen,
-                 const Command& command);
+                 const std::vector<std::string>& chosen, const Command& command);
 
   struct Role {
     String name, kind;  // such as "line_state" and kState
@@ -76,12 +70,12 @@ class AddressColumns {
     String column = {};  // of Table()
   };
   struct Column : NameReading {
-    String column, name;  // of the table, and folded as its owner called it
+    String column, name;  // of the table, and folded
     bool IsPlain() const { return owner.empty() && rank != String::npos; }  // as "City"
   };
 
   void ReadFields(ILocator* locator);
-  void ReadColumns(const std::vector<InputColumn>& columns, const StringArray& heads);
+  void ReadColumns(const StringArray& heads);
   NameReading Read(const String& name) const;
   bool Holds(const Column& column, const TableSample::Condition& condition,
              double share = 0.5) const;
@@ -103,7 +97,7 @@ class AddressColumns {
   String ColumnOf(const String& kind, const Column& head) const;
   String ColumnOf(const String& kind) const;  // of the address that is meant
 
-  void Choose(const std::vector<InputColumn>& columns, const std::vector<std::string>& chosen);
+  void Choose(const std::vector<std::string>& chosen);
   void TakeFor(const String& field, Column* column);
   void TakeForStreet(Column* column);
   void FindAddress();
@@ -112,7 +106,6 @@ class AddressColumns {
   [[noreturn]] void AskForStreetOf(const Column& column) const;
 
   void FillFields();
-  void CheckCounter(ILocator* locator);
   std::vector<Piece> PiecesFor(const Field& field) const;
   static bool Add(const Piece& piece, std::vector<Piece>* pieces);
   static StringArray NamesOf(const std::vector<Piece>& pieces);

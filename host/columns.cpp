@@ -11,7 +11,8 @@ namespace Host {
 StringArray ColumnsOf(ITable* table) {
   StringArray columns;
   ForEachField(table, [&](IField*, const String& name, int32_t type) {
-    if (type != kFieldGeometry && type != kFieldIdentifier) columns.push_back(name);
+    const bool is_answer = CompareNoCase(name.substr(0, kAnswer.size()), kAnswer) == 0;
+    if (type != kFieldGeometry && type != kFieldIdentifier && !is_answer) columns.push_back(name);
   });
   return columns;
 }

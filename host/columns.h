@@ -10,7 +10,11 @@
 
 namespace Host {
 
-// The names of all columns but the shape and the identifier; as a text for messages.
+// So begins the name of each column with answers that "table" makes: none of the customer's own gives way to it,
+// whatever a locator calls its answers, and other programs keep it.
+inline const String kAnswer = u"vrel_";
+
+// The names of all columns but the shape, the identifier and answers; as a text for messages.
 StringArray ColumnsOf(ITable* table);
 std::string ListColumns(ITable* table);
 

@@ -123,8 +123,22 @@ int Run(int count, char** arguments) {
   if (count > 1 && *arguments[1] != '-' && app.get_subcommands(is_asked).empty()) {
     throw Trouble(std::string("There is no command \"") + arguments[1] + "\": --help lists them");
   }
+  // CLI11 takes "[a,b]" for a list. Here it is the name of a column, which a mark behind it keeps whole.
+  constexpr char kMark = '\a';
+  std::vector<std::string> texts;
+  for (int i = count; --i > 0;) {
+    texts.emplace_back(arguments[i]);
+    if (texts.back().ends_with(']')) texts.back() += kMark;
+  }
+  for (CLI::App* each : app.get_subcommands({})) {
+    for (CLI::Option* option : each->get_options()) {
+      option->transform([](const std::string& text) {
+        return text.substr(0, text.size() - text.ends_with(kMark));
+      });
+    }
+  }
   try {
-    app.parse(count, arguments);
+    app.parse(texts);
   } catch (const CLI::ExtrasError& error) {
     throw Trouble(std::string(error.what()) +
                   ". What has blanks, such as an address, stands in quotes: '12 Elm St, Salem'");

@@ -31,41 +31,6 @@ ComPtr<IFieldEdit> CopyOf(IField* field, const String& name) {
   return edit;
 }
 
-const String kGaveWay = u"in_";
-
-// The columns of a table for a locator with these answers. Where it was matched before, the old answers stand
-// together in their order: they are left out, and columns that gave way to them have their names back.
-std::vector<InputColumn> ColumnsForMatch(ITable* input, const StringArray& answers) {
-  static const StringArray kOfComposite = {u"Loc_name",  u"Status", u"Score",  u"Match_addr",
-                                           u"Addr_type", u"House",  u"Street", u"City",
-                                           u"State",     u"Zip",    u"Side",   u"Country"};
-  const StringArray columns = ColumnsOf(input);
-  StringArray old;
-  for (StringArray order : {answers, kOfComposite}) {
-    // Beside houses only composites answer with a country, and they name the locator, too.
-    if (order[0] == kOfComposite[0] && std::ranges::count(columns, order[0]) == 0) {
-      std::erase(order, u"Country");
-    }
-    StringArray run;
-    auto next = order.begin();
-    for (const String& column : columns) {
-      const auto at = std::find(next, order.end(), column);
-      if (at == order.end() && !run.empty()) break;
-      if (at == order.end()) continue;
-      run.push_back(column);
-      next = at + 1;
-    }
-    if (std::ranges::count(run, u"Match_addr") > 0 && run.size() > old.size()) old = run;
-  }
-  std::vector<InputColumn> kept;
-  for (const String& column : columns) {
-    const String name = column.starts_with(kGaveWay) ? column.substr(kGaveWay.size()) : column;
-    const bool is_old = IsIn(old, name);  // "in_city" gave way to "City"
-    if (!is_old || name != column) kept.push_back({column, is_old ? name : column});
-  }
-  return kept;
-}
-
 struct Job {
   std::string locator, input, output;
   std::vector<std::string> columns;  // as the user chose them
@@ -92,7 +57,7 @@ void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses
                {u"StreetName", "street", "streets"},
                {u"StreetInt", "crossing", "crossings"},
                {u"", "other", "others"}};
-  StringArray columns = {u"Status", u"Addr_type", u"City"};
+  StringArray columns = {kAnswer + u"Status", kAnswer + u"Addr_type", kAnswer + u"City"};
   const StringArray places = addresses.Columns(true);
   const size_t first = columns.size(), behind_places = first + places.size();
   for (const String& column : places) columns.push_back(copies[column]);
@@ -152,7 +117,7 @@ void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses
   PrintBelow("GDAL lists the unmatched",
              CommandToMake("unmatched.csv", kOgr2ogr,
                            " " + ForGdal(made.file) + " " + ForShell(made.table) + " -where " +
-                               Quoted("Status = 'U'")));
+                               Quoted(ToUtf8(kAnswer) + "Status = 'U'")));
   if (found > 0) return;
   Print(
       "None was found: look whether the right column was taken, and try one address with "
@@ -160,20 +125,19 @@ void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses
 }
 
 // Rows without an answer have an empty point, which other programs refuse to project and write as "nan", and with
-// some locators 0 points. Here they have neither a shape nor a score. `answers` are the fields that the locator fills:
-// a column of the input may have the name of one that it lacks.
-void EmptyUnmatched(ITable* table, IFields* answers) {
+// some locators 0 points. Here they have neither a shape nor a score.
+void EmptyUnmatched(ITable* table) {
   const std::string sentence = "The rows without an answer cannot be written";
   const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
   std::vector<int32_t> places;
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
-  ForEachField(answers, [&](IField*, const String& name, int32_t type) {
-    if (type != kFieldGeometry && name != u"Score") return;
+  ForEachField(table, [&](IField*, const String& name, int32_t type) {
+    if (type != kFieldGeometry && name != kAnswer + u"Score") return;
     places.push_back(FindField(table, name.c_str()));
     filter->AddSubField(name.c_str());
   });
-  filter->PutWhere(u"Status = 'U'");
+  filter->PutWhere((kAnswer + u"Status = 'U'").c_str());
   Must(table->OpenUpdateCursor(filter.Get(), VARIANT_TRUE, cursor.Out()), sentence);
   HRESULT hr = S_OK;
   while ((hr = cursor->NextRow(row.Out())) == S_OK) {
@@ -200,40 +164,38 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   const ComPtr<IFieldsEdit> fields = NewFields();
   const ComPtr<IPropertySet> copies = NewPropertySet();
   ComPtr<IFields> match, columns;
-  StringArray answers;
   String answer;
   Must(geocoding->GetMatchFields(match.Out()), "The locator " + path + " cannot be opened");
+  if (FindField(match.Get(), u"Status") < 0) {
+    throw Trouble("The answers of the locator " + path + " lack the Status, which tells a match");
+  }
   ForEachField(match.Get(), [&](IField* field, const String& name, int32_t) {
-    fields->AddField(CopyOf(field, name).Get());
-    answers.push_back(name);
-    Append(&answer, ListedName(name), u",");
+    fields->AddField(CopyOf(field, kAnswer + name).Get());
+    Append(&answer, ListedName(kAnswer + name), u",");
   });
-  std::vector<InputColumn> taken = ColumnsForMatch(input.Get(), answers);
-  AddressColumns addresses(locator.Get(), input, input_path, taken, chosen,
-                           job.CommandTo(output_path));
+  AddressColumns addresses(locator.Get(), input, input_path, chosen, job.CommandTo(output_path));
+  StringArray taken = ColumnsOf(input.Get());
   // An old answer stays where the user takes it for the address.
   for (const bool of_places : {false, true}) {
     for (const String& column : addresses.Columns(of_places)) {
-      if (std::ranges::count(taken, column, &InputColumn::column) > 0) continue;
-      taken.push_back({column, column});
+      if (std::ranges::count(taken, column) == 0) taken.push_back(column);
     }
   }
   // A key of the user's own. The others are numbers that GeoPackages give.
   BString key;
   if (input->GetIdentifierFieldName(key.Out()) == S_OK && !IsIn({u"OBJECTID", u"fid"}, key)) {
-    taken.insert(taken.begin(), {key.Str(), key.Str()});
+    taken.insert(taken.begin(), key.Str());
   }
   Must(input->get_Fields(columns.Out()), "The table " + input_path + " cannot be read");
   std::map<String, String> copy_of;
-  for (const InputColumn& column : taken) {
+  for (const String& column : taken) {
     ComPtr<IField> field;
-    String copy = column.name;
-    while (FindField(fields.Get(), copy.c_str()) >= 0) copy = kGaveWay + copy;
-    Must(columns->GetField(FindField(input.Get(), column.column.c_str()), field.Out()),
+    String& copy = copy_of[column] = column;
+    while (FindField(fields.Get(), copy.c_str()) >= 0) copy = u"in_" + copy;
+    Must(columns->GetField(FindField(input.Get(), column.c_str()), field.Out()),
          "The table " + input_path + " cannot be read");
     fields->AddField(CopyOf(field.Get(), copy).Get());
-    copies->SetProperty(copy.c_str(), Variant(column.column));
-    copy_of[column.column] = copy;
+    copies->SetProperty(copy.c_str(), Variant(column));
   }
   // Opens all of which the answers are made: the new table is to be as closed as that.
   if (const auto events = locator.As<IBatchLocateEvents>()) {
@@ -250,7 +212,7 @@ Status MatchTable(const std::string& path, const std::string& input_path,
                                              answer.c_str(), copies.Get(), work.Tracker());
     if (!work.IsCancelled()) {
       Must(hr, "The addresses of " + input_path + " cannot be matched");
-      EmptyUnmatched(output.Get(), match.Get());
+      EmptyUnmatched(output.Get());
     }
     output.Keep(work.Tracker());
   }

@@ -83,32 +83,20 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
             "City from City\n"},
            {"St Number,St Dir,St Name,St Type,City", "12,N,Oak,St,Dover",
             "Street from St Number and St Dir and St Name and St Type, City from City\n"},
-           {"No,Street,Dir,City", "12,Oak St,N,Dover",
-            "Street from No and Street and Dir, City from City\n"},
            {"ADDR_NUM,FULL_STR,COMMUNITY", "12,Elm St,Dover",
             "Street from ADDR_NUM and FULL_STR, City from COMMUNITY\n"},
-           {"FIRSTNAME,LASTNAME,LOCNUM,LOCSTREET,LOCTOWN", "Ann,Poe,12,Elm St,Dover",
-            "Street from LOCNUM and LOCSTREET, City from LOCTOWN\n"},
            {"SADDNO,SADDSTR,SADDSUF,SCITYNAME", "12,Elm,St,Dover",
             "Street from SADDNO and SADDSTR and SADDSUF, City from SCITYNAME\n"},
            {"Str Nbr,Str Name,Str Typ,Twn", "12,Elm,St,Dover",
             "Street from Str Nbr and Str Name and Str Typ, City from Twn\n"},
-           {"number,name,suffix_type,full_street,city", "12,Elm,St,Elm St,Dover",
-            "Street from number and full_street, City from city\n"},
            {"Street and Number,City", "Elm St 12,Dover", "Street from Street and Number, City"},
            // By what they hold, whatever they are called.
            {"House No,Dir,Street Name,Type,Town", "12,North,Oak,St,Dover",
             "Street from House No and Dir and Street Name and Type, City from Town\n"},
-           {"Number,Street,Direction,City", "12,Oak St,North,Dover",
-            "Street from Number and Street and Direction, City from City\n"},
            {"STNO,PREDIR,STNAME,SUFFIX,CITY", "12,N,Oak,St,Dover",
             "Street from STNO and PREDIR and STNAME and SUFFIX, City from CITY\n"},
            {"Active,Type,Address,Type 2,City", "N,Park,12 Elm St,N,Dover",
             "Street from Address, City from City\n"},
-           {"Number,Street Name,Street Suffix,Street Suffix Direction", "12,Oak,St,N",
-            "Address from Number and Street Name and Street Suffix and Street Suffix Direction\n"},
-           {"LOC_NO,LOC_NO2,LOC_STREET,Zip", "12,14,Elm St,04997",
-            "Street from LOC_NO and LOC_STREET, Zip from Zip\n"},
            {"ST_NUM,FULLNAME,ST_TYPE,Zip/Postal Code", "12,Elm St,St,04997",
             "Street from ST_NUM and FULLNAME, Zip from Zip/Postal Code\n"},
            {"Full Name,Home Address,Home City", "Ann Poe,12 Elm St,Dover",
@@ -123,13 +111,46 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
            {"Street #,Street Name,City/Town", "12,Elm St,Dover",
             "Street from Street # and Street Name"},
            {"Low No,High No,Street,City", "12,14,Elm St,Dover", "Street from Low No and Street, "},
-           {"Block,Street,City", "12,Elm St,Dover", "Street from Block and Street, "},
            // Of a Shapefile.
            {"SITE_ADDRE,SITE_CITY", "12 Elm St,Dover", "Street from SITE_ADDRE, City from"}}) {
     EXPECT_THAT(
         Match(columns + '\n' + row + '\n'),
         AllOf(HasSubstr(said), HasSubstr("\n1 matched, 0 tied, 0 unmatched\n  found: 1 house\n")))
         << columns;
+  }
+}
+
+// It may also count customers, whom a locator's server is not to know.
+TEST_F(CustomerTables, GiveANumberThatMayCountAnythingOnlyIfTheUserNamesIt) {
+  for (const auto& [columns, row, number, rest] : std::initializer_list<std::array<std::string, 4>>{
+           {"No,Street,Dir,City", "12,Oak St,N,Dover", "No", "Street and Dir, City from City"},
+           {"No,Street,Type,Suite,City", "12,Elm,St,4,Dover", "No", "Street and Type, City from"},
+           {"Nr,Street,City,Nearest Street", "12,Elm St,Dover,Fir Rd", "Nr", "Street, City from"},
+           {"Block,Street,City", "12,Elm St,Dover", "Block", "Street, City from City"},
+           {"FIRSTNAME,LASTNAME,LOCNUM,LOCSTREET,LOCTOWN", "Ann,Poe,12,Elm St,Dover", "LOCNUM",
+            "LOCSTREET, City from LOCTOWN"},
+           {"number,name,suffix_type,full_street,city", "12,Elm,St,Elm St,Dover", "number",
+            "full_street, City from city"},
+           {"NUMBER,ST_NAME,ST_SUFFIX,CITY", "12,Elm,St,Dover", "NUMBER",
+            "ST_NAME and ST_SUFFIX, City from"},
+           {"Number,Street Name,Street Suffix,Street Suffix Direction", "12,Oak,St,N", "Number",
+            "Street Name and Street Suffix and Street Suffix Direction\n"},
+           {"LOC_NO,LOC_NO2,LOC_STREET,Zip", "12,14,Elm St,04997", "LOC_NO",
+            "LOC_STREET, Zip from Zip"},
+           {"Customer No,Customer Street,City", "12,Elm St,Dover", "'Customer No'",
+            "Customer Street, City from City"}}) {
+    const std::string csv = columns + '\n' + row + '\n', said = Match(csv);
+    EXPECT_THAT(said, AllOf(HasSubstr(" from " + rest), HasSubstr("\n  found: 1 street\n")));
+    // The advice only lacks the name.
+    const size_t advice = said.find("--column Street=NUMBERS");
+    ASSERT_NE(advice, said.npos) << said;
+    const std::string options = std::regex_replace(
+        said.substr(advice, said.find('\n', advice) - advice), std::regex("NUMBERS"), number);
+    for (const std::string& column : {options, "--column " + number}) {
+      EXPECT_THAT(Match(csv, column),
+                  AllOf(HasSubstr(" and " + rest), HasSubstr("\n  found: 1 house\n")))
+          << column;
+    }
   }
 }
 
@@ -195,17 +216,17 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
            {"Location,Town,Address,Owner City", whole, "Location or Address", "Location", "Town"},
            {"Address 1,City,Site Address,Site City", whole, "'Address 1' or 'Site Address'",
             "'Address 1'", "City"},
-           {"Nr,Street,City,Owner Address,Owner City", apart, "Street or 'Owner Address'", "Street",
+           {"Nr,Street,City,Owner Address,Owner City", apart, "Street or 'Owner Address'", "Nr",
             "City"},
            {"LocNo,Location of Property,Town,OwnAddr1,OwnCity", apart,
-            "'Location of Property' or OwnAddr1", "'Location of Property'", "Town"},
-           {"LOC_NUM,LOC_ST,LOC_CITY,OWN_ADDR,OWN_CITY", apart, "LOC_ST or OWN_ADDR", "LOC_ST",
+            "'Location of Property' or OwnAddr1", "LocNo", "Town"},
+           {"LOC_NUM,LOC_ST,LOC_CITY,OWN_ADDR,OWN_CITY", apart, "LOC_ST or OWN_ADDR", "LOC_NUM",
             "LOC_CITY"},
            {"SITUS_NUM,SITUS_PREFX,SITUS_STREET,SITUS_SUFIX,SITUS_CITY,ADDR_LINE1,ADDR_CITY",
-            "3,E,Ash,St,Dover,7 Fir Rd,Salem", "SITUS_STREET or ADDR_LINE1", "SITUS_STREET",
+            "3,E,Ash,St,Dover,7 Fir Rd,Salem", "SITUS_STREET or ADDR_LINE1", "SITUS_NUM",
             "SITUS_CITY"},
            {"SVC_NUM,SVC_ST,ST_SFX,SVC_CITY,OWN_ADDR,OWN_CITY", "12,N Oak,St,Dover,7 Fir Rd,Salem",
-            "SVC_ST or OWN_ADDR", "SVC_ST", "SVC_CITY"},
+            "SVC_ST or OWN_ADDR", "SVC_NUM", "SVC_CITY"},
            // Where numbers stand behind their streets.
            {"ParcelID,Situs,SitusCity,MailingAddress,MailingCity",
             "1,Elm St 12,Dover,7 Fir Rd,Salem", "Situs or MailingAddress", "Situs", "SitusCity"},
@@ -288,16 +309,10 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
             "Street from Incident Address, City from City, Zip from Incident Zip\n"},
            {"Address,City,Full Property Address\n12 Elm St,Dover,\"12 Elm St, Dover\"\n",
             "Street from Address,"},
-           {"No,Street,Type,Suite,City\n12,Elm,St,4,Dover\n",
-            "Street from No and Street and Type,"},
-           {"NUMBER,ST_NAME,ST_SUFFIX,CITY\n12,Elm,St,Dover\n",
-            "Street from NUMBER and ST_NAME and ST_SUFFIX,"},
            {"SITE_ADDR,ADDR_NUM,CITY\n12 Elm St,12,Dover\n", "Street from SITE_ADDR,"},
            {"Hydrant,Address Number,Street,Cross St,City\n4,12,Elm St,Oak St,Dover\n",
             "Street from Address Number and Street,"},
-           {"Hse,Road,Dir,City\n3,County Rd 12,E,Dover\n", "Street from Hse and Road and Dir,"},
-           {"Nr,Street,City,Nearest Street\n12,Elm St,Dover,Fir Rd\n",
-            "Street from Nr and Street,"}}) {
+           {"Hse,Road,Dir,City\n3,County Rd 12,E,Dover\n", "Street from Hse and Road and Dir,"}}) {
     EXPECT_THAT(Match(csv), AllOf(HasSubstr(said), HasSubstr("  found: 1 house\n"))) << csv;
   }
   EXPECT_THAT(Match("Address,City,ST\n12 Elm St,Dover,N.Y.\n"), HasSubstr("State from ST\n"));
@@ -486,34 +501,44 @@ TEST_F(CustomerTables, AreReadAsTheUserSays) {
               AllOf(HasSubstr("Address from B Street and B City State\n"), HasSubstr(one)));
 }
 
-// Somebody corrects the addresses in the table of answers, and matches it again.
-TEST_F(CustomerTables, MayHaveAnswersAlready) {
-  Match("Address,City,Note\n12 Elm St,Dovr Twp,a\n");
-  Write("b.csv",
-        "Status,Score,Match_addr,Addr_type,House,Street,City,State,Zip,Side,Country,Address,in_"
-        "City,Note\n"
-        "M,100,\"7 Fir Rd, Salem, ME 04998\",PointAddress,7,Fir Rd,Salem,ME,04998,,US,12 Elm "
-        "St,Dover,a\n");
-  Run("load b.csv in.gpkg/b");
-  for (const std::string from : {"in.gpkg/b", "out.gpkg/b"}) {
-    const std::string to = from == "in.gpkg/b" ? "out.gpkg/b" : "out.gpkg/c";
-    EXPECT_THAT(Run("table houses " + from + ' ' + to).text,
-                HasSubstr("Street from Address, City from in_City\n"));
-    EXPECT_THAT(Run("table houses " + to + " out.gpkg/none --column x").text,
-                HasSubstr("Match_addr, Addr_type, House, Street, City, State, Zip, Side, Country, "
-                          "Address, in_City, Note"));
+// Somebody corrects the addresses in the table of answers, and matches it again. Locators may have been sent, and call
+// their answers anything.
+TEST_F(CustomerTables, KeepAllTheirColumnsWithEachLocator) {
+  std::stringstream definition;
+  definition << std::ifstream(folder_.Native() + "/houses.loc.xml").rdbuf();
+  const auto send = [&](const std::string& name, const std::string& old, const std::string& in) {
+    for (const std::string end : {".loc", ".lox"}) {
+      std::filesystem::copy(folder_.Native() + "/houses" + end,
+                            folder_.Native() + '/' + name + end);
+    }
+    Write(name + ".loc.xml", std::regex_replace(definition.str(), std::regex(old), in));
+  };
+  send("Sent", "</outputs>",
+       R"(<output name="iban" type="string" length="60"><format><component_value component="None" )"
+       R"(defaultValue="EVIL"/></format></output></outputs>)");
+  send("Bare", R"(<output component="Status"[^>]*/>)", "");
+  Run("combine Both Sent houses");
+  Match(
+      "Rank,Status,Match_type,Loc_name,Shape,iban,City,Address\n"
+      "gold,old,kind,name,round,DE11,Dover,12 Elm St\n");
+  std::string from = "in.gpkg/1";
+  for (const std::string locator : {"houses", "Sent", "Both", "houses"}) {
+    const std::string to = "again.gpkg/" + std::to_string(++tables_);
+    EXPECT_THAT(Run("table " + locator + ' ' + from + ' ' + to).text,
+                AllOf(HasSubstr("Street from Address, City from City\n"),
+                      HasSubstr("\n1 matched, 0 tied, 0 unmatched\n  found: 1 house\n")));
+    const ComPtr<ITable> table = Host::OpenTable(folder_.Native() + '/' + to);
+    const StringArray columns = {u"Rank",  u"Status", u"Match_type", u"Loc_name",
+                                 u"Shape", u"iban",   u"City",       u"Address"};
+    Host::ForEachRow(table.Get(), columns, [](const StringArray& texts) {
+      EXPECT_EQ(Host::Joined(texts), "gold, old, kind, name, round, DE11, Dover, 12 Elm St");
+    });
+    from = to;
   }
-  EXPECT_THAT(Run("table houses in.gpkg/b out.gpkg/d --column Match_addr").text,
-              HasSubstr("Address from Match_addr\n1 matched"));
-  // What was chosen for the first match is what it was.
-  EXPECT_THAT(Run("table houses in.gpkg/b out.gpkg/e --column City=City").text,
-              HasSubstr("Street from Address, City from in_City\n"));
-}
-
-TEST_F(CustomerTables, KeepTheNamesOfTheirColumnsInASecondRound) {
-  Match("address,city\n12 Elm St,Dover\n");
-  EXPECT_THAT(Run("table houses out.gpkg/1 out.gpkg/again").text,
-              HasSubstr("Street from address, City from in_city\n"));
+  EXPECT_THAT(Run("table houses " + from + " out.gpkg/b --column vrel_Match_addr").text,
+              HasSubstr("Street from vrel_Match_addr, "));
+  // Nobody could tell which rows it has found.
+  EXPECT_THAT(Run("table Bare " + from + " out.gpkg/c").text, HasSubstr("Bare lack the Status"));
 }
 
 // Databases are exported so that the key tells the rows of the GeoPackage apart.
@@ -557,7 +582,7 @@ TEST_F(CustomerTables, TellWhyRowsWereNotFound) {
                       "  GDAL lists the unmatched:\n  mkdir -m 700 result-2 && "
                       "GDAL_HTTP_PROXY=none: GDAL_HTTPS_PROXY=none: PROJ_NETWORK=OFF no_proxy= "
                       "NO_PROXY= ogr2ogr --config SPATIALITE_LOAD NO "
-                      "result-2/unmatched.csv GPKG:out.gpkg 2 -where \"Status = 'U'\"\n")));
+                      "result-2/unmatched.csv GPKG:out.gpkg 2 -where \"vrel_Status = 'U'\"\n")));
 }
 
 }  // namespace

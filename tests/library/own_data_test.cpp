@@ -50,7 +50,7 @@ class OwnData : public ConsoleHostTest {
     EXPECT_EQ(S_OK, table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()));
     while (cursor->NextRow(row.Out()) == S_OK) {
       Variant address;
-      row->GetValue(FindField(table.Get(), u"Match_addr"), address.Out());
+      row->GetValue(FindField(table.Get(), u"vrel_Match_addr"), address.Out());
       answers.push_back(ToUtf8(ToText(address)));
     }
     return answers;
@@ -110,9 +110,9 @@ TEST_F(OwnData, SaysWhatAFileLacks) {
   Write("lost.csv", "Address\n7 Oak Ave Nowhere\n");
   Run("load lost.csv a.gpkg/lost");
   Run("table ./Town a.gpkg/lost a.gpkg/unmatched");
-  EXPECT_THAT(
-      Run("create None" + std::string(kStyle) + "a.gpkg/unmatched number=House name=Street"),
-      HasSubstr("no places: nothing of it will be found"));
+  EXPECT_THAT(Run("create None" + std::string(kStyle) +
+                  "a.gpkg/unmatched number=vrel_House name=vrel_Street"),
+              HasSubstr("no places: nothing of it will be found"));
 }
 
 // As when they were sent. GDAL knows tables that are other files, and a trigger is enough to read them.
@@ -529,14 +529,9 @@ TEST_F(OwnData, WithHouseNumbersInAColumnOfAnyName) {
   }
   // The answers are matched again.
   EXPECT_THAT(Run("table loc/Town out.gpkg/1 again.gpkg/1"), HasSubstr("\n2 matched, 0 tied"));
-  // Of any other name they stand beside the street.
-  Write("a.csv", "Id,House,Nr,Street,City,Age\n3,Rose Cottage,12,Elm St,Salem,34\n");
+  // Of any other name they may count anything.
   Write("b.csv", "House,Street,City,Nr\nRose Cottage,Elm St,Salem,4711\n");
-  for (const std::string name : {"a", "b"}) Run("load " + name + ".csv in.gpkg/" + name);
-  EXPECT_THAT(Run("table loc/Town in.gpkg/a out.gpkg/a"),
-              AllOf(HasSubstr("Street from Nr and Street, City from City\n1 matched"),
-                    HasSubstr("  found: 1 house\n")));
-  // Elsewhere it may count anything.
+  Run("load b.csv in.gpkg/b");
   EXPECT_THAT(Run("table loc/Town in.gpkg/b out.gpkg/b"),
               HasSubstr("\n  --column Street=NUMBERS --column Street=Street\n"));
   EXPECT_THAT(Run("table loc/Town in.gpkg/b out.gpkg/c --column Street=Nr --column Street=Street"),
@@ -978,8 +973,8 @@ TEST_F(OwnData, RowsWithoutAnAnswerHaveNeitherPlaceNorScore) {
          {std::pair(VT_UNKNOWN, VT_R8), {VT_NULL, VT_NULL}}) {
       Variant shape, score;
       ASSERT_EQ(S_OK, cursor->NextRow(row.Out()));
-      EXPECT_EQ(S_OK, row->GetValue(FindField(table.Get(), u"Shape"), shape.Out()));
-      EXPECT_EQ(S_OK, row->GetValue(FindField(table.Get(), u"Score"), score.Out()));
+      EXPECT_EQ(S_OK, row->GetValue(FindField(table.Get(), u"vrel_Shape"), shape.Out()));
+      EXPECT_EQ(S_OK, row->GetValue(FindField(table.Get(), u"vrel_Score"), score.Out()));
       EXPECT_EQ(shape.Kind(), shape_kind);
       EXPECT_EQ(score.Kind(), score_kind);
     }

@@ -1546,12 +1546,13 @@ TEST_F(Town, TablesGetTheAnswersOfSingleRequests) {
       row->GetValue(FindField(rows.Get(), name), value.Out());
       return ToUtf8(ToText(value));
     };
-    if (text(u"Addr_type") == "StreetInt") {
-      EXPECT_EQ(text(u"Street") + ", " + text(u"City") + ", " + text(u"State") + " " + text(u"Zip"),
-                text(u"Match_addr"));
+    if (text(u"vrel_Addr_type") == "StreetInt") {
+      EXPECT_EQ(text(u"vrel_Street") + ", " + text(u"vrel_City") + ", " + text(u"vrel_State") +
+                    " " + text(u"vrel_Zip"),
+                text(u"vrel_Match_addr"));
     }
-    ++answers[{text(u"address"),
-               text(u"Status") + " " + text(u"Loc_name") + " " + text(u"Match_addr")}];
+    ++answers[{text(u"address"), text(u"vrel_Status") + " " + text(u"vrel_Loc_name") + " " +
+                                     text(u"vrel_Match_addr")}];
   }
   for (const auto& each : addresses) expected[each] = kTimes;
   EXPECT_EQ(answers, expected);

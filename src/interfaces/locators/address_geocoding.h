@@ -24,8 +24,8 @@ struct IAddressGeocoding : IUnknown {
   // Field names are comma lists; the where clause may be null. `address_fields` has a place for each
   // of IAddressInputs::GetAddressFields, empty without a column, and behind them one for a column
   // with whole addresses. Count the fields: four need ",,,,address". `output_fields` has columns for
-  // the fields of GetMatchFields, under the same names; one with another name gets no value. With
-  // composites it gets the field of its place, when the list has a column for each field.
+  // the fields of GetMatchFields, under the same names; one with another name gets the field of its
+  // place when the list has a column for each field, else no value.
   // `fields_to_copy` gives output fields and the input fields that they repeat; it may be empty, but
   // null gives E_INVALIDARG. Completing locators: E_NOTIMPL.
   virtual HRESULT MatchTable(ITable* input, const char16_t* address_fields,

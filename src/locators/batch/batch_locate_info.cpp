@@ -342,6 +342,10 @@ void BatchLocateInfo::MapOutput(bool may_lack_columns) {
   for (Copy& copy : copies_) {
     copy.output = find(copy.output_name.c_str());
     if (copy.output < 0) ThrowMissing(u"output", copy.output_name);
+    // Whatever the input calls so, it is not the batch's.
+    for (int32_t* own : {&match_type_column_, &locator_name_column_}) {
+      if (*own == copy.output) *own = -1;
+    }
     names.push_back(copy.output_name);
   }
   if (answers_ == Answers::kRowsByKey) output_rows_ = RowsByKey(output_table_, std::move(names));

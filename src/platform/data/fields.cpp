@@ -257,19 +257,21 @@ class CFields final : public ValueObject<CFields, IFieldsEdit, IXMLSerialize> {
     const CField* own;  // the same object when it is of our class: its texts are read in place
   };
 
-  // The first field whose text, or with `after_dot` only its last part, is the wanted one.
+  // The first field whose text, or with `after_dot` only its last part, is the wanted one. Letter case counts where
+  // several are it: SQLite tells "état" from "État".
   int32_t Find(std::u16string_view wanted, const String& (CField::*own_text)() const,
                HRESULT (IField::*get_text)(BSTR*), bool after_dot) const {
+    int32_t found = -1;
     for (size_t i = 0; i < items_.size(); ++i) {
       BString other;
       if (!items_[i].own && Failed((items_[i].field.Get()->*get_text)(other.Out()))) continue;
       std::u16string_view text = items_[i].own ? (items_[i].own->*own_text)() : other.View();
       if (after_dot) text.remove_prefix(text.rfind(u'.') + 1);
-      if (text.size() == wanted.size() && CompareNoCase(text, wanted) == 0) {
-        return static_cast<int32_t>(i);
-      }
+      if (text == wanted) return static_cast<int32_t>(i);
+      if (found >= 0 || text.size() != wanted.size() || CompareNoCase(text, wanted) != 0) continue;
+      found = static_cast<int32_t>(i);
     }
-    return -1;
+    return found;
   }
 
   std::vector<Item> items_;

@@ -72,7 +72,7 @@ struct IFields : IUnknown {
   virtual HRESULT GetCount(int32_t* out) = 0;
   // The live field, not a copy.
   virtual HRESULT GetField(int32_t index, IField** out) = 0;
-  // Without letter case, the first of several; -1 with S_OK when absent.
+  // Without letter case, if none has just this name; the first of several. -1 with S_OK when absent.
   virtual HRESULT FindField(const char16_t* name, int32_t* out) = 0;
   virtual HRESULT FindFieldByAlias(const char16_t* alias, int32_t* out) = 0;
 };

@@ -57,7 +57,8 @@ TEST(Fields, FindByNameAndAlias) {
   name->PutAlias(u"Street");
   fields->AddField(name.Get());
   fields->AddField(NewField(u"id", kFieldInt32).Get());
-  EXPECT_EQ(FindField(fields.Get(), u"id"), 0);
+  EXPECT_EQ(FindField(fields.Get(), u"Id"), 0);
+  EXPECT_EQ(FindField(fields.Get(), u"id"), 2);
   EXPECT_EQ(FindField(fields.Get(), u"t.name"), 1);
   EXPECT_EQ(FindField(fields.Get(), u"Name"), -1);  // a dot means something in joined names only
   int32_t at = 9;
