@@ -210,7 +210,8 @@ TEST_F(Town, KnowsPlacesByOtherNames) {
                                        "15,St. Louis,US,300000,-90.2,38.6\n"
                                        "16,Saint Louis,US,7000,-84.6,43.4\n"
                                        "17,Neustadt (Hessen),DE,9100,9.1,50.9\n"
-                                       "18,Cologne,IT,7000,9.9,45.6\n";
+                                       "18,Cologne,IT,7000,9.9,45.6\n"
+                                       "19,Moa,CU,57000,-74.9,20.7\n";
   std::ofstream(Path("called.csv")) << "place_id,other_name\n1,Kiev\n3,Kiel\n4,Cologne\n4,Köln\n";
   ASSERT_EQ(Run("load cities.csv cities.gpkg/cities").status, 0);
   ASSERT_EQ(Run("load called.csv cities.gpkg/called").status, 0);
@@ -231,6 +232,7 @@ TEST_F(Town, KnowsPlacesByOtherNames) {
            {"Ireland", "No match"},
            {"Laos", "No match"},
            {"Florida", "No match"},
+           {"MA", "No match"},
            {"Gibraltar", "Gibraltar, GI"},
            {"India, GM", "India, GM"},
            {"New York", "New York, US"},
@@ -529,6 +531,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"125C Apt 135 Elm St", {"P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       {"The 135 Building, 125 Elm St", {"P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       {"20 Old Route 30 (Highwood Rd)", {"P 20 Old Route 30", "P 20 Old Route 30", ""}},
+      {"125 Elm t, Salem", {"P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       // Another street.
       {"125 Elm St Ext", {"", "", ""}},
       {"125 Elm St N", {"P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
@@ -564,6 +567,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       // No house number: the name of a street, a flat, a box.
       {"Nine Mill Rd", {"S Nine Mill Rd", "T 12 Mill Rd", "S Nine Mill Rd"}},
       {"Apt 12, Mill Rd", {"S Mill Rd", "T Mill Rd", "S Mill Rd"}},
+      {"Apt B-12, Mill Rd", {"S Mill Rd", "T Mill Rd", "S Mill Rd"}},
       {"Flat #12-B, Mill Rd", {"S Mill Rd", "T Mill Rd", "S Mill Rd"}},
       {"PO Box 12, Mill Rd", {"S Mill Rd", "T Mill Rd", "S Mill Rd"}},
       {"4 Ash Ave", {"N 2 Ash Ave", "", "N 2 Ash Ave"}},
@@ -685,6 +689,13 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"Jane Doe, 5 Oak Ct, Georgia", {"S 5 Oak Ct", "", "S 5 Oak Ct"}},
       {"Oak Ct 12110, Georgia", {"S 12110 Oak Ct", "", "S 12110 Oak Ct"}},
       {"Barre City, Fig St 81", {"", "", ""}},  // not the one in Salem
+      {"Ohio: Cole Rd 73,", {"", "", ""}},
+      {"Ontario: Cole Rd 73,", {"S 73 Cole Rd", "", "S 73 Cole Rd"}},
+      {"Ontario: 73 Cole Rd,", {"S 73 Cole Rd", "", "S 73 Cole Rd"}},
+      // The place in front: what follows the street counts as it does before a place.
+      {"Salem, 600 Fig St E", {"S E Fig St", "S E Fig St", ""}},
+      {"Salem, 600 Fig St rear entrance", {"P 600 Fig St", "P 600 Fig St", ""}},
+      {"Salem, 12 Beech Tree", {"", "", ""}},
   };
   const char16_t* const kLocators[] = {u"Both", u"Houses", u"Streets"};
   for (size_t i = 0; i < std::size(kLocators); ++i) {
