@@ -485,6 +485,12 @@ TEST_F(CustomerTables, AreReadAsTheUserSays) {
       Match("Where,X-St,City\n12 Elm St,Fir Rd,Dover\n", "Street=Where Street=X-St"),
       AllOf(HasSubstr("Street from Where and X-St, City from City\n  without a column: State"),
             HasSubstr(one)));
+  // A name in brackets is no list.
+  for (const std::string way : {"--column ", "--column=", ""}) {
+    EXPECT_THAT(Match("Where,Secret,\"[Where,City=Secret]\"\n7 Fir Rd,Salem,\"12 Elm St, Dover\"\n",
+                      way + "'[Where,City=Secret]'"),
+                AllOf(HasSubstr("Address from [Where,City=Secret]\n"), HasSubstr(one)));
+  }
   const std::string both =
       "Billing Street,Billing City,Shipping House No,Shipping Street,Shipping City\n"
       "7 Fir Rd,Salem,12,Elm St,Dover\n";
@@ -548,23 +554,25 @@ TEST_F(CustomerTables, GiveTheirOwnKeyToTheAnswers) {
   ASSERT_EQ(sqlite3_open((folder_.Native() + "/in.gpkg").c_str(), &file), SQLITE_OK);
   EXPECT_EQ(sqlite3_exec(file,
                          "ALTER TABLE \"1\" RENAME OBJECTID TO customer_id;"
+                         "ALTER TABLE \"1\" ADD COLUMN état DEFAULT 'a';"
+                         "ALTER TABLE \"1\" ADD COLUMN État DEFAULT 'b';"
                          "UPDATE \"1\" SET customer_id = 4711",
                          nullptr, nullptr, nullptr),
             SQLITE_OK);
   sqlite3_close(file);
   Run("table houses in.gpkg/1 out.gpkg/keyed");
   ASSERT_EQ(sqlite3_open((folder_.Native() + "/out.gpkg").c_str(), &file), SQLITE_OK);
-  int key = 0;
+  std::string row;
   EXPECT_EQ(sqlite3_exec(
-                file, "SELECT customer_id FROM keyed",
+                file, "SELECT customer_id || état || in_État FROM keyed",
                 [](void* out, int, char** values, char**) {
-                  *static_cast<int*>(out) = atoi(values[0]);
+                  *static_cast<std::string*>(out) = values[0] ? values[0] : "";
                   return 0;
                 },
-                &key, nullptr),
+                &row, nullptr),
             SQLITE_OK);
   sqlite3_close(file);
-  EXPECT_EQ(key, 4711);
+  EXPECT_EQ(row, "4711ab");
 }
 
 TEST_F(CustomerTables, TellWhyRowsWereNotFound) {

@@ -313,10 +313,10 @@ std::string ColumnTypeName(int32_t type, int32_t length, IGeometryDefinition* de
 // ---- Descriptions of tables --------------------------------------------------------------------
 
 int32_t TableInfo::Find(std::u16string_view column) const {
-  for (size_t i = 0; i < columns.size(); ++i) {
-    if (CompareNoCase(columns[i].name, column) == 0) return static_cast<int32_t>(i);
-  }
-  return -1;
+  const auto same = std::ranges::find(columns, column, &Column::name);
+  const auto is_alike = [&](const Column& each) { return CompareNoCase(each.name, column) == 0; };
+  const auto found = same != columns.end() ? same : std::ranges::find_if(columns, is_alike);
+  return found != columns.end() ? static_cast<int32_t>(found - columns.begin()) : -1;
 }
 
 void TableInfo::Complete(bool joined) {
