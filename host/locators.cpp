@@ -9,6 +9,8 @@
 #include "interfaces/module/diag/locator_logger.h"
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/manager/locator_manager_impl.h"
+#include "interfaces/workspaces/names/enum_locator.h"
+#include "interfaces/workspaces/names/locator_name.h"
 #include "library.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
@@ -58,19 +60,36 @@ void TellDoubts(const std::string& path) {
   for (const std::string& line : log->Lines()) Print(line);
 }
 
+// One that somebody has sent may be called like a shipped one, and the library takes the first.
+void RefuseSecondStyle(ILocatorWorkspace* styles, const std::string& name) {
+  ComPtr<IEnumLocatorName> all;
+  Must(styles->GetLocatorNames(ILocatorWorkspace::kStyles, nullptr, all.Out()),
+       "The styles cannot be listed");
+  int count = 0;
+  BString text;
+  for (ComPtr<ILocatorName> each; all->Next(each.Out()) == S_OK;) {
+    each->GetName(text.Out());
+    count += CompareNoCase(text, ToWide(name)) == 0;
+  }
+  if (count < 2) return;
+  throw Trouble("Several styles are called \"" + name +
+                "\": rename or remove all but the right one");
+}
+
 }  // namespace
 
 void Create(const std::string& path, const std::string& style_name,
             const std::vector<std::string>& data, bool with_suggestions) {
   const AsPrivateAs tables;
   ComPtr<ILocatorStyle> found;
-  const HRESULT opened =
-      OpenDefaultLocators()->GetLocatorStyle(ToWide(style_name).c_str(), found.Out());
+  const ComPtr<ILocatorWorkspace> styles = OpenDefaultLocators();
+  const HRESULT opened = styles->GetLocatorStyle(ToWide(style_name).c_str(), found.Out());
   if (opened == kLocatorNotFound) {
     throw Trouble(ToUtf8(ReasonOf(opened)) + " \"" + program_invocation_name +
                   " styles\" lists all that can be read");
   }
   Must(opened, "The style \"" + style_name + "\" cannot be used");
+  RefuseSecondStyle(styles.Get(), style_name);
   const ComPtr<ILocator> style = found.As<ILocator>();
   std::vector<std::string> command = {"create", path, style_name};
   command.insert(command.end(), data.begin(), data.end());

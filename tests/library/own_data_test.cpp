@@ -235,6 +235,11 @@ TEST_F(OwnData, IsNamedByTheUserAndNotByAStyle) {
   EXPECT_THAT(Run("find new/loc/Town '12 Harbor'"), HasSubstr("12 HARBOR"));
   Run("find new/loc/Town '12 Secret'", 1);
   Run("find new/loc/Town Smith", 1);
+
+  std::filesystem::copy_file(folder_.Native() + "/sent/Locators/sent.lot",
+                             folder_.Native() + "/sent/Locators/Sent.lot");
+  EXPECT_THAT(Run("create new/loc/Other sent town.gpkg/streets", 2),
+              HasSubstr("Several styles are called \"sent\""));
 }
 
 // Names of places and definitions are read before anything is made of them, whichever locator has them.
