@@ -38,6 +38,18 @@ bool SplitPropertyLine(std::string_view line, char separator, NameValuePair* out
   return true;
 }
 
+template <class Visit>
+void ForEachProperty(std::string_view text, char separator, Visit&& visit) {
+  NameValuePair pair;
+  while (!text.empty()) {
+    const size_t end = std::min(text.find('\n'), text.size());
+    std::string_view line = text.substr(0, end);
+    text.remove_prefix(std::min(end + 1, text.size()));
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    if (SplitPropertyLine(line, separator, &pair)) visit(pair);
+  }
+}
+
 // ---- Order and headers of a new file -----------------------------------------------------------
 
 struct Section {
@@ -197,14 +209,7 @@ void AddHeader(std::string* text, const char* title) {
 
 std::vector<NameValuePair> ReadPropertyLines(std::string_view text, char separator) {
   std::vector<NameValuePair> pairs;
-  NameValuePair pair;
-  while (!text.empty()) {
-    const size_t end = std::min(text.find('\n'), text.size());
-    std::string_view line = text.substr(0, end);
-    text.remove_prefix(std::min(end + 1, text.size()));
-    if (line.ends_with('\r')) line.remove_suffix(1);
-    if (SplitPropertyLine(line, separator, &pair)) pairs.push_back(pair);
-  }
+  ForEachProperty(text, separator, [&](NameValuePair& pair) { pairs.push_back(std::move(pair)); });
   return pairs;
 }
 
@@ -223,24 +228,25 @@ HRESULT ReadLocatorFile(const String& path, LocatorFileHeader* header, IProperty
     return LastError() == kErrorTooLarge ? E_FAIL : HResultFromSystemError(LastError());
   }
   read.name = FileSystemPath(path).GetBaseName();
-  std::vector<NameValuePair> pairs = ReadPropertyLines(text, '=');
+  std::vector<NameValuePair> pairs;
+  bool has_zero = false;  // a text ends there for some readers, and not for others
   // What describes the entry: the first value that is not empty wins.
-  std::erase_if(pairs, [&](NameValuePair& pair) {
+  ForEachProperty(text, '=', [&](NameValuePair& pair) {
     for (const auto& [key, place] : {std::pair{u"Name", &read.name},
                                      {u"Category", &read.category},
                                      {u"Description", &read.description}}) {
       if (CompareNoCase(pair.first, key) != 0) continue;
       if (place->empty()) *place = std::move(pair.second);
-      return true;
+      return;
     }
-    if (CompareNoCase(pair.first, u"Type") != 0) return false;
-    if (kind == kUnknown && CompareNoCase(pair.second, u"Template") == 0) kind = kStyle;
-    if (kind == kUnknown && CompareNoCase(pair.second, u"Locator") == 0) kind = kLocator;
-    return true;
+    if (CompareNoCase(pair.first, u"Type") == 0) {
+      if (kind == kUnknown && CompareNoCase(pair.second, u"Template") == 0) kind = kStyle;
+      if (kind == kUnknown && CompareNoCase(pair.second, u"Locator") == 0) kind = kLocator;
+      return;
+    }
+    has_zero |= pair.second.find(u'\0') != String::npos;
+    if (properties) pairs.push_back(std::move(pair));  // a list needs none
   });
-  // A text ends at a zero for some readers, and not for others.
-  const bool has_zero = std::ranges::any_of(
-      pairs, [](const NameValuePair& pair) { return pair.second.find(u'\0') != String::npos; });
   if (read.name.empty() || read.category.empty() || kind == kUnknown || has_zero) return E_FAIL;
   read.is_style = kind == kStyle;
   *header = std::move(read);

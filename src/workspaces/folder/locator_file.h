@@ -42,8 +42,8 @@ struct LocatorFileHeader {
   NamedBy namer = {};  // who answers for what the properties name
 };
 
-// In bytes. A longer file is something else that has the extension, too.
-inline constexpr uint64_t kLongestLocatorFile = 64 << 20;
+// In bytes: room for a composite of a thousand locators. A longer file is something else that has the extension, too.
+inline constexpr uint64_t kLongestLocatorFile = 8 << 20;
 
 // The lines of a text, without comments, as keys and values. The separator is "=" here.
 std::vector<NameValuePair> ReadPropertyLines(std::string_view text, char separator);
