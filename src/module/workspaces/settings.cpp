@@ -68,11 +68,11 @@ HRESULT GetLocatorFolderPath(bool per_machine, String* folder) {
   return result;
 }
 
-bool IsInstalledStyle(std::u16string_view path) {
+bool IsSharedByStyles(std::u16string_view path) {
   String folder;
   GetDefaultLocatorFolder(/*per_machine=*/true, &folder);
-  return LiesBelow(path, folder) ||
-         LiesBelow(path, JoinPath(VrelSxS::GetLibraryInstallDir(), u"Locators"));
+  return LiesBelow(path, JoinPath(folder, u"shared")) ||
+         LiesBelow(path, JoinPath(VrelSxS::GetLibraryInstallDir(), u"Locators/shared"));
 }
 
 bool IsReleaseOlderThan92(IVrelLocatorReleaseInfo* release) {

@@ -16,9 +16,9 @@ struct IVrelLocatorReleaseInfo;
 HRESULT GetDefaultLocatorFolder(bool per_machine, String* folder);
 // The same, or its subfolder for the language of the messages when there is one.
 HRESULT GetLocatorFolderPath(bool per_machine, String* folder);
-// Whether a file belongs to the machine's styles or to those that came with the library, to which
-// people link from their own.
-bool IsInstalledStyle(std::u16string_view path);
+// Whether a file lies in the folder "shared" of the machine's styles or of those that came with the library, to which
+// people link from their own. What else lies beside styles may be the user's.
+bool IsSharedByStyles(std::u16string_view path);
 
 // True for null and for an empty text, too.
 bool IsReleaseOlderThan92(IVrelLocatorReleaseInfo* release);

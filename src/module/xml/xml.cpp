@@ -168,11 +168,11 @@ class IncludeResolver {
     if (SchemeLength(uri) > 0 || !std::filesystem::is_regular_file(status)) {
       RefuseFile(level, uri, u"there is no such file");
     }
-    const bool is_installed = IsInstalledStyle(path.Text());
+    const bool is_installed = IsSharedByStyles(path.Text());
     if (!is_installed && !LiesBelow(path.Text(), level.path)) {
       RefuseFile(level, uri,
-                 u"with its links followed, it neither lies beside this file or below it nor "
-                 u"belongs to the installed styles");
+                 u"with its links followed, it lies neither beside this file or below it nor in "
+                 u"the folder \"shared\" of the installed styles");
     }
     for (const Level* at = &level; at; at = at->outer) {
       if (at->path == path.Text()) RefuseFile(level, uri, u"it includes itself");

@@ -12,7 +12,7 @@
 // Include elements. <include uri="styles/common.xml" xpath="/styles/def" strict="false"/> stands
 // for the nodes that `xpath` (by default the top element) selects in another file, whose own
 // includes are resolved first. `uri` is a path, absolute or relative to the including file. It leads
-// to what lies beside that file or below it, or belongs to the installed styles: what a stranger's
+// to what lies beside that file or below it, or in the folder "shared" of the installed styles: what a stranger's
 // file names stands in answers later. An include that is strict fails everything when it fails; any
 // other one then stays where it is.
 #ifndef MODULE_XML_XML_H_
@@ -34,7 +34,7 @@ HRESULT LoadXmlDocument(const char16_t* path, bool resolve_includes, IXMLDOMDocu
 HRESULT LoadXmlDocumentFromText(const char16_t* text, IXMLDOMDocument** out);
 // An include that cannot be resolved fails, unless it says strict="false". A file that includes itself, also
 // through others, fails in any case, and so does an include without a uri. A document without a file includes
-// installed styles only.
+// what installed styles share.
 HRESULT ResolveXmlIncludes(IXMLDOMNode* node);
 // A reference as it is when it is absolute, else below the folder of `base`, which names a file.
 String ResolveRelativeUri(std::u16string_view base, std::u16string_view reference);

@@ -171,8 +171,9 @@ TEST_F(XmlIncludesTest, LeadNowhereElse) {
     for (const char* each : {"/installation/Locators/shared", "/sent/.m2", "/sent/own"}) {
       std::filesystem::create_directories(native + each);
     }
-    for (const char* file : {"/secret.xml", "/sent/.m2/settings.xml", "/sent/own/a.xml",
-                             "/installation/Locators/shared/b.xml"}) {
+    for (const char* file :
+         {"/secret.xml", "/sent/.m2/settings.xml", "/sent/own/a.xml",
+          "/installation/Locators/notes.xml", "/installation/Locators/shared/b.xml"}) {
       std::ofstream(native + file) << "<b/>";
     }
     std::ofstream(native + "/installation/Locators/shared/a.xml") << "<include uri='b.xml'/>";
@@ -186,6 +187,7 @@ TEST_F(XmlIncludesTest, LeadNowhereElse) {
              {native + "/sent/own/a.xml", true},
              {"shared/a.xml", true},  // people link to the installed one
              {native + "/installation/Locators/shared/a.xml", true},
+             {native + "/installation/Locators/notes.xml", false},  // the user's
              {"../secret.xml", false},
              {native + "/secret.xml", false},
              {"link.xml", false},
@@ -199,7 +201,7 @@ TEST_F(XmlIncludesTest, LeadNowhereElse) {
       EXPECT_EQ(is_included ? S_OK : E_FAIL,
                 LoadXmlDocument((folder / u"sent/Town.loc.xml").c_str(), true, strict.Out()))
           << uri;
-      if (!is_included) EXPECT_THAT(ToUtf8(TakeErrorText()), HasSubstr("lies beside")) << uri;
+      if (!is_included) EXPECT_THAT(ToUtf8(TakeErrorText()), HasSubstr("neither beside")) << uri;
       EXPECT_EQ(S_OK, LoadXmlDocument((folder / u"sent/guess.xml").c_str(), true, guess.Out()));
       if (is_included) EXPECT_EQ(MarkupOf(Top(guess).Get()), "<a><b/></a>") << uri;
       if (!is_included) EXPECT_THAT(MarkupOf(Top(guess).Get()), HasSubstr("<include")) << uri;
