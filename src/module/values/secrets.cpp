@@ -1,7 +1,5 @@
 #include "module/values/secrets.h"
 
-#include <optional>
-
 #include "module/diag/locator_log.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
@@ -38,8 +36,8 @@ HRESULT ChangeSecrets(IPropertySet* set, Change&& change) {
 // To whom a credential belongs: OwnerOfLogin, and ServerOfUrl for those that earlier versions stored.
 using Owner = String (*)(std::u16string_view address);
 
-// None for all other secrets.
-std::optional<String> OwnerOf(IPropertySet* set, std::u16string_view name, Owner owner) {
+// All other secrets belong to their property: another one could name a table, which a sentence tells.
+String OwnerOf(IPropertySet* set, std::u16string_view name, Owner owner) {
   static constexpr struct {
     std::u16string_view secret;
     const char16_t* address;
@@ -55,7 +53,9 @@ std::optional<String> OwnerOf(IPropertySet* set, std::u16string_view name, Owner
     GetPropertyAsString(set, each.address, &address);
     return owner(address);
   }
-  return std::nullopt;
+  String property(name);
+  MakeUpper(&property);
+  return property;
 }
 
 }  // namespace
@@ -71,12 +71,10 @@ bool IsSecret(std::u16string_view name) {
 HRESULT EncryptSecrets(IPropertySet* set) {
   return ChangeSecrets(set, [set](const char16_t* name, const Variant& text, Variant* value) {
     if (Encrypt::IsEncrypted(text)) return S_OK;
-    const std::optional<String> owner = OwnerOf(set, name, OwnerOfLogin);
-    const std::u16string_view plain = ViewOfText(text.Get().bstrVal);
     Variant bytes;
     BString stored;
-    HRESULT hr = owner ? Encrypt::EncryptStringFor(*owner, plain, bytes.Out())
-                       : Encrypt::EncryptString(plain, bytes.Out());
+    HRESULT hr = Encrypt::EncryptStringFor(OwnerOf(set, name, OwnerOfLogin),
+                                           ViewOfText(text.Get().bstrVal), bytes.Out());
     if (Succeeded(hr)) hr = VariantToDisplayText(&bytes.Get(), stored.Out());
     if (Succeeded(hr)) *value = StringToVariantChunked(stored);
     return hr;

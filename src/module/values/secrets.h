@@ -24,8 +24,8 @@ bool IsSecret(std::u16string_view name);
 HRESULT EncryptSecrets(IPropertySet* set);
 // Decrypts them again. A value that is not encrypted, as in files written by hand, stays as it is.
 // So does one that needs another user's key: the log names the property, and EncryptSecrets leaves
-// it alone. The credentials of web services belong to the address that the set has; when
-// that has changed, they count as another user's.
+// it alone. The credentials of web services belong to the address that the set has, all others to
+// their property; when that has changed, they count as another user's.
 HRESULT DecryptSecrets(IPropertySet* set);
 
 }  // namespace Vrel

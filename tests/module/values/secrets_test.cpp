@@ -51,12 +51,16 @@ TEST(Secrets, AreEncryptedWhileTheyAreStored) {
       EXPECT_LE(piece.size(), 254u);
     }
     ASSERT_EQ(EncryptSecrets(set.Get()), S_OK);  // once is enough
+    // Where it got another name, it would be read out.
+    const String moved = TextOf(set.Get(), u"HotFix.Password");
+    ASSERT_EQ(set->SetProperty(u"RD.Val.xPassword", Variant(moved)), S_OK);
     EXPECT_EQ(TextOf(set.Get(), u"ServerCredential"), stored);
 
     for (int reading = 0; reading < 2; ++reading) {  // the second one finds plain texts
       ASSERT_EQ(DecryptSecrets(set.Get()), S_OK);
       EXPECT_EQ(TextOf(set.Get(), u"HotFix.Password"), u"open, Sesame");
       EXPECT_EQ(TextOf(set.Get(), u"ServerCredential"), credential);
+      EXPECT_EQ(TextOf(set.Get(), u"RD.Val.xPassword"), moved);
     }
   });
 }
