@@ -692,6 +692,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"Ohio: Cole Rd 73,", {"", "", ""}},
       {"Ontario: Cole Rd 73,", {"S 73 Cole Rd", "", "S 73 Cole Rd"}},
       {"Ontario: 73 Cole Rd,", {"S 73 Cole Rd", "", "S 73 Cole Rd"}},
+      {"ON 73 Cole,", {"", "", ""}},  // a highway and a town
       // The place in front: what follows the street counts as it does before a place.
       {"Salem, 600 Fig St E", {"S E Fig St", "S E Fig St", ""}},
       {"Salem, 600 Fig St rear entrance", {"P 600 Fig St", "P 600 Fig St", ""}},
