@@ -12,6 +12,7 @@
 #include "platform/core/create.h"
 #include "platform/data/fields.h"
 #include "platform/data/tables.h"
+#include "platform/progress/cancel_scope.h"
 
 namespace Vrel {
 
@@ -33,7 +34,9 @@ ComPtr<IPropertySet> ReadOptions(IPropertySet* address) {
 
 }  // namespace
 
-HRESULT SingleRequests::MatchRow(IPropertySet* address, ITrackCancel*, IPropertySet** match) {
+HRESULT SingleRequests::MatchRow(IPropertySet* address, ITrackCancel* tracker,
+                                 IPropertySet** match) {
+  const CancelScope scope(tracker);
   return locator_ ? locator_->GeocodeAddress(address, match) : kNotOffered;
 }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "module/values/properties.h"
-#include "platform/progress/cancel_scope.h"
 #include "platform/system/process.h"
 #include "platform/system/waits.h"
 
@@ -87,7 +86,6 @@ void TableRun::MatchRow(const Row& row, IRowMatcher* matcher) {
   ComPtr<IPropertySet> match;
   Check(rows_.GetRequest(row.input.Get(), request.Get()));
   for (const auto& [name, value] : of_all) Check(request->SetProperty(name.c_str(), value));
-  const CancelScope scope(workers_.empty() ? nullptr : stop_.Get());
   const HRESULT hr = matcher->MatchRow(request.Get(), stop_.Get(), match.Out());
   if (rows_.IsStopped()) return;  // the answer may be cut short, or a failure
   if (!match) Check(hr);
