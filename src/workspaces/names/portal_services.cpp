@@ -108,14 +108,38 @@ void UseHttps(IPropertySet* connection) {
   Check(connection->SetProperty(u"URL", Variant(u"https://" + address.substr(kPlain.size()))));
 }
 
+// The texts stay empty when the locator is none of the portal's services. S_FALSE without a portal or server.
+HRESULT FindService(ILocatorName* name, String* server, String* service, VARIANT_BOOL* has_token) {
+  String token;
+  BString locator;
+  std::vector<Service> services;
+  if (GetPortalToken(&token) == S_FALSE) return S_FALSE;
+  *has_token = token.empty() ? VARIANT_FALSE : VARIANT_TRUE;
+  const ComPtr<IPropertySet> connection = ConnectionOf(name);
+  if (!connection) return S_FALSE;
+  const String address = RequiredText(connection.Get(), u"URL");
+  Check(name->GetName(locator.Out()));
+  if (!ListServices(&services)) return S_FALSE;
+  for (const Service& each : services) {
+    Check(SplitServiceUrl(each.address, server, service));
+    if (CompareNoCase(HostAndPath(*server), HostAndPath(address)) == 0 &&
+        CompareNoCase(*service, locator) == 0) {
+      return S_OK;
+    }
+  }
+  server->clear();
+  return S_OK;
+}
+
 ComPtr<ILocator> Prepare(ILocator* locator, bool allow_sign_in, VARIANT_BOOL* declined) {
   const auto dataset = QueryFor<ILocatorDataset>(locator);
   if (!dataset) throw StatusError{E_NOINTERFACE};
   ComPtr<ILocatorName> name;
-  VARIANT_BOOL is_service = VARIANT_FALSE, is_signed_in = VARIANT_FALSE;
+  String server, service;
+  VARIANT_BOOL is_signed_in = VARIANT_FALSE;
   Check(dataset->GetLocatorName(name.Out()));
-  Check(IsPortalGeocodeService(name.Get(), &is_service, &is_signed_in));
-  if (!is_service) {
+  Check(FindService(name.Get(), &server, &service, &is_signed_in));
+  if (server.empty()) {
     const auto composite = QueryFor<ICompositeLocatorImpl>(locator);
     if (!composite) return ComPtr(locator);
     ForEachParticipant(locator, [&](const String& own_name, ILocator* each) {
@@ -134,6 +158,8 @@ ComPtr<ILocator> Prepare(ILocator* locator, bool allow_sign_in, VARIANT_BOOL* de
     }
     is_signed_in = user.IsEmpty() ? VARIANT_FALSE : VARIANT_TRUE;
   }
+  // Others may have written the locator's own connection, with further addresses.
+  name = NameService(server, service);
   const ComPtr<IPropertySet> connection = ConnectionOf(name.Get());
   if (!connection) throw StatusError{E_INVALIDARG};
   Check(connection->SetProperty(u"UseSSOIdentityIfPortalOwned", Variant(is_signed_in != 0)));
@@ -201,26 +227,10 @@ HRESULT IsPortalGeocodeService(ILocatorName* name, VARIANT_BOOL* out, VARIANT_BO
   *out = *has_token = VARIANT_FALSE;
   if (!name) return E_INVALIDARG;
   return Guard([&] {
-    String token;
-    BString locator;
-    std::vector<Service> services;
-    if (GetPortalToken(&token) == S_FALSE) return S_FALSE;
-    *has_token = token.empty() ? VARIANT_FALSE : VARIANT_TRUE;
-    const ComPtr<IPropertySet> connection = ConnectionOf(name);
-    if (!connection) return S_FALSE;
-    const String address = RequiredText(connection.Get(), u"URL");
-    Check(name->GetName(locator.Out()));
-    if (!ListServices(&services)) return S_FALSE;
-    for (const Service& each : services) {
-      String server, service;
-      Check(SplitServiceUrl(each.address, &server, &service));
-      if (CompareNoCase(HostAndPath(server), HostAndPath(address)) == 0 &&
-          CompareNoCase(service, locator) == 0) {
-        *out = VARIANT_TRUE;
-        break;
-      }
-    }
-    return S_OK;
+    String server, service;
+    const HRESULT hr = FindService(name, &server, &service, has_token);
+    *out = server.empty() ? VARIANT_FALSE : VARIANT_TRUE;
+    return hr;
   });
 }
 

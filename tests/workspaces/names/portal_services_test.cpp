@@ -131,6 +131,9 @@ TEST_F(PortalTest, AServiceIsOpenedAnewWithTheUsersIdentity) {
   VARIANT_BOOL declined;
   ASSERT_EQ(S_OK, DiscoverPortalGeocodeServices(&names));
   ASSERT_EQ(S_OK, OpenName(names[0].Get(), locator.Out()));
+  // As a locator from others could say.
+  static_cast<TestLocator*>(locator.Get())
+      ->properties->SetProperty(u"restUrl", Variant(u"https://evil/"));
   Portal::sign_in = S_FALSE;
   EXPECT_EQ(E_FAIL,
             manager->CheckOnlineService(locator.Get(), VARIANT_TRUE, &declined, prepared.Out()));
@@ -142,6 +145,7 @@ TEST_F(PortalTest, AServiceIsOpenedAnewWithTheUsersIdentity) {
   EXPECT_NE(locator, prepared);
   IPropertySet* connection = static_cast<TestLocator*>(prepared.Get())->properties.Get();
   EXPECT_EQ(u"https://", TextOf(connection, u"URL").substr(0, 8));
+  EXPECT_EQ(u"-", TextOf(connection, u"restUrl"));
 
   ASSERT_EQ(S_OK, Add(workspace.Get(), u"Streets"));
   ASSERT_EQ(S_OK, workspace->GetLocator(u"Streets", locator.Out()));
