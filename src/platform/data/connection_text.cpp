@@ -195,6 +195,12 @@ std::optional<String> AddressesOfConnection(IPropertySet* properties,
     is_server = is_server || address;
     all += u'\n' + of((address ? address : main).value_or(String()));
   }
+  // Stored connections name this machine without a port.
+  const std::optional<String> machine = address_of(u"MACHINE");
+  if (machine && CompareNoCase(*machine, u"localhost") != 0) {
+    is_server = true;
+    all += u'\n' + *machine;
+  }
   return is_server ? std::optional(all) : std::nullopt;
 }
 

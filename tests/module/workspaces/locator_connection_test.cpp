@@ -177,6 +177,7 @@ TEST_F(LocatorConnection, SendsTheLoginOfAConnectionFileToNoOtherAddress) {
       {u"ConnectionFile=all.srv;TokenServiceUrl=https://login/other", false},
       {u"ConnectionFile=all.srv;TokenServiceUrl=https://good/", false},
       {u"ConnectionFile=none.srv;URL=https://evil/", false},
+      {u"ConnectionFile=city.srv;CONNECTIONTYPE=1;MACHINE=evil", false},
   };
   for (const auto& each : kCases) {
     const String server =
