@@ -300,6 +300,16 @@ bool NamesFile(std::string_view text) {
   return false;
 }
 
+// "nadgrids=http://…", or the same in quotes. PROJ asks no server here, but other programs do that get the description.
+// In names and remarks an address stands behind a bracket or a word.
+bool NamesServer(std::string_view text) {
+  for (size_t at = 0; (at = text.find("http", at + 1)) != text.npos;) {
+    const size_t before = text.find_last_not_of(" \"", at - 1);
+    if (before != text.npos && std::string_view("=@,").find(text[before]) != text.npos) return true;
+  }
+  return false;
+}
+
 // PROJ follows what stands in another description by recursion, however deep. True ones have a dozen
 // levels and some thousand letters.
 bool IsTooLarge(std::string_view text) {
@@ -403,7 +413,7 @@ SystemPtr FindSystem(std::u16string_view text) {
     return table.Add(std::move(system));
   }
   ProjStore& store = ThreadStore();
-  if (IsTooLarge(system->proj_text)) return nullptr;
+  if (IsTooLarge(system->proj_text) || NamesServer(system->proj_text)) return nullptr;
   if (NamesFile(system->proj_text)) {
     if (text.find(u"init=") != text.npos) return nullptr;  // codes of PROJ's own files have no path
     system->files = OnBehalfOf::Current();

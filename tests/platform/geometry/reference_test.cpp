@@ -90,8 +90,8 @@ TEST(Reference, RefusesWhatIsNoCoordinateSystem) {
   EXPECT_TRUE(MakeSpatialReference(u"S-JTSK [JTSK03] / Krovak East North"));  // a name
 }
 
-// A text may come from a request: it opens no file of its own choice.
-TEST(Reference, NamesNoFile) {
+// A text may come from a request: it opens no file of its own choice, and leads whoever gets it to no server.
+TEST(Reference, NamesNoFileAndNoServer) {
   const TempFolder folder;
   std::ofstream(folder.Native() + "/codes") << "<1> +proj=longlat +datum=WGS84 <>\n";
   const String init = u"init=" + ToWide(folder.Native()) + u"/codes:1";
@@ -101,7 +101,21 @@ TEST(Reference, NamesNoFile) {
       u"0.0174532925199433]],PROJECTION[\"custom_proj4\"],UNIT[\"metre\",1],"
       u"EXTENSION[\"PROJ4\",\"+" +
       init + u"\"]]";
-  for (const String& text : {u"+" + init, init, u"+type=crs +" + init, projected}) {
+  const String wgs84 =
+                   u"GEOGCRS[\"x\",DATUM[\"World Geodetic System 1984\",ELLIPSOID[\"WGS "
+                   u"84\",6378137,298.257223563]],"
+                   u"CS[ellipsoidal,2],AXIS[\"lat\",north],AXIS[\"lon\",east],ANGLEUNIT[\"degree\","
+                   u"0.0174532925199433],"
+                   u"ID[\"EPSG\",4326,URI[\"http://localhost/4326\"]]]",
+               shifted = u"BOUNDCRS[SOURCECRS[" + wgs84 + u"],TARGETCRS[" + wgs84 +
+                         u"],ABRIDGEDTRANSFORMATION[\"x\",METHOD[\"NTv2\",ID[\"EPSG\",9615]],"
+                         u"PARAMETERFILE[\"Latitude and longitude difference file\", ";
+  EXPECT_TRUE(MakeSpatialReference(wgs84.c_str()));
+  EXPECT_TRUE(MakeSpatialReference((shifted + u"\"g.gsb\"]]]").c_str()));
+  for (const String& text :
+       {u"+" + init, init, u"+type=crs +" + init, projected,
+        shifted + u"\"http://localhost/g.gsb\"]]]",
+        String(u"+proj=longlat +ellps=bessel +nadgrids=@http://localhost/g.tif")}) {
     Reference reference;
     EXPECT_EQ(MakeSpatialReference(text.c_str(), reference.Out()), E_INVALIDARG) << ToUtf8(text);
   }
