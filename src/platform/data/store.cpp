@@ -184,10 +184,10 @@ static ReadingLimit::Bounds BoundsOfFiles(sqlite3* db, bool joins) {
   for (int i = 0; const char* const name = sqlite3_db_name(db, i); ++i) {
     const char* const file = sqlite3_db_filename(db, name);
     for (const char* const end : {"", "-wal"}) {  // where new rows may still stand
-      std::error_code error;
-      const uint64_t bytes =
-          file && *file ? std::filesystem::file_size(file + std::string(end), error) : 0;
-      if (!error) size += bytes;
+      struct stat status;
+      if (!file || !*file || stat((file + std::string(end)).c_str(), &status) != 0) continue;
+      // Without holes, by which a small file may call itself large.
+      size += std::min<uint64_t>(status.st_size, 512 * uint64_t(status.st_blocks));
     }
   }
   return {.steps = 1'000'000'000 + 1000 * size,

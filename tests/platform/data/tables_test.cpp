@@ -661,6 +661,8 @@ TEST_F(TablesTest, EndsAViewWithoutAnEndWhenItIsCancelled) {
 TEST_F(TablesTest, EndsAViewThatGivesMoreThanItsFileCouldHold) {
   ASSERT_EQ("", Sql("CREATE VIEW rows AS WITH RECURSIVE n(a) AS (SELECT 1 UNION ALL SELECT a + 1 "
                     "FROM n) SELECT a, hex(zeroblob(500)) b FROM n"));
+  // Nor does a hole at its end make it larger.
+  std::filesystem::resize_file(ToUtf8(folder_ / kFile), uint64_t{1} << 40);
   const ComPtr<ITable> view = OpenTable(Open().Get(), u"rows");
   ComPtr<ICursor> cursor;
   EXPECT_EQ(E_ABORT, view->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()));
