@@ -180,7 +180,6 @@ HRESULT HotFixService::ReadSettings(IPropertySet* properties, const String& fold
     double hours = 1;
     GetPropertyAsDouble(properties, u"HotFix.RefreshIntervalHours", &hours, 1);
     interval_ = std::chrono::duration<double>(hours * 3600);
-    Load();
   });
 }
 
@@ -194,6 +193,7 @@ String WithoutLogin(const String& service) {
 }  // namespace
 
 void HotFixService::Load() {
+  const auto start = Clock::now();
   std::shared_ptr<const HotFixList> list;
   SetErrorInfo(nullptr);
   const HRESULT hr = Guard([&] { list = std::make_shared<HotFixList>(service_, name_field_); });
@@ -208,17 +208,17 @@ void HotFixService::Load() {
   }
   if (list) list_ = std::move(list);
   loaded_ = Clock::now();
-}
-
-bool HotFixService::IsOutdated() {
-  const HmAutoLock guard(lock_);
-  return Clock::now() - loaded_ > interval_;
+  // Somebody else may have named a table that takes a minute, and no interval.
+  pause_ = std::max<std::chrono::duration<double>>(interval_, 10 * (loaded_ - start));
 }
 
 HRESULT HotFixService::Match(const String& text, IPropertySet* request, IPropertySet** out) {
   return GuardOut(out, [&] {
     if (!request) return E_INVALIDARG;
-    if (IsOutdated()) Load();
+    {
+      const HmAutoLock turn(loading_);
+      if (Clock::now() - loaded_ > pause_) Load();
+    }
     Variant value;
     ComPtr<IEnvelope> extent;
     request->GetProperty(u"searchExtent", value.Out());
