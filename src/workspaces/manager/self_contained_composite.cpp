@@ -190,11 +190,6 @@ ComPtr<ILocatorName> Copier::Copy(ILocatorName* name, const std::function<String
     if (folder.empty()) folder = make_folder();
     MapToServer(each);
     const ComPtr<ILocatorName> copy = Copy(each, [&] {
-      // A composite that already lies in a folder below this one is saved there.
-      BString path;
-      Check(WorkspaceNameOf(each)->GetPath(path.Out()));
-      const String current = FileSystemPath(path.Str()).GetPath(false);
-      if (FileSystemPath(current).GetPath(true) == JoinPath(folder, u"")) return current;
       return MakeFreeFolder(
           [&](int32_t number) { return JoinPath(folder, Format(u"%02d", number)); });
     });

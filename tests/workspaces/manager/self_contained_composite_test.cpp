@@ -80,6 +80,24 @@ TEST_F(SelfContainedTest, WhatAReplacedOneOnlyNamesStays) {
   EXPECT_TRUE(FileExists(thesis));
 }
 
+// What others have sent may lie below the folder of the copy, beside the user's own locators.
+TEST_F(SelfContainedTest, TheOnesThatItAsksReplaceNone) {
+  const String mine = folder / u"copy/loc", sent = folder / u"copy/loc/sent";
+  std::filesystem::create_directories(NativePath(sent));
+  WriteComposite(mine, u"Inner", {{u"Streets", folder / u"shared"}});
+  WriteComposite(sent, u"Inner", {{u"Streets", folder / u"client"}});
+  WriteComposite(sent, u"Outer", {{u"Inner", sent}});
+  std::string before, after;
+  ReadWholeFile(mine + u"/Inner.loc", &before);
+  ComPtr<ILocatorName> copy;
+  EXPECT_EQ(S_OK, manager->CopyCompositeParticipants(
+                      NameIn(LocatorWorkspace::Open(sent).Get(), u"Outer").Get(), server.Get(),
+                      (folder / u"copy").c_str(), copy.Out()));
+  ReadWholeFile(mine + u"/Inner.loc", &after);
+  EXPECT_EQ(before, after);
+  EXPECT_EQ("Inner.loc Inner.loc.xml", FilesIn(folder / u"copy/00"));
+}
+
 // Whatever way leads to the folder.
 TEST_F(SelfContainedTest, NoParticipantGivesItsPlaceToTheCopy) {
   std::filesystem::create_directory_symlink(NativePath(folder / u"shared"),
