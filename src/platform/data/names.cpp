@@ -8,6 +8,7 @@
 #include "platform/data/arrays.h"
 #include "platform/data/metadata.h"
 #include "platform/data/property_set.h"
+#include "platform/data/store.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
 #include "platform/system/privacy.h"
@@ -193,12 +194,11 @@ ComPtr<IUnknown> OpenContainer(IWorkspaceName* workspace, IDatasetName* containe
   const ComPtr<IName> name = QueryFor<IName>(workspace);
   if (!name) throw StatusError{E_FAIL};
   int32_t type = kFolderWorkspace;
+  ComPtr<IUnknown> around;
   Check(workspace->GetType(&type));
-  if (!container || type != kFolderWorkspace) {
-    ComPtr<IUnknown> opened;
-    Check(name->Open(opened.Out()));
-    return opened;
-  }
+  Check(name->Open(around.Out()));
+  if (!container || type != kFolderWorkspace) return around;
+  const OnBehalfOf by(NamerOf(around.As<IDataset>().Get()));
   BString folder, file;
   Check(workspace->GetPath(folder.Out()));
   Check(container->GetName(file.Out()));

@@ -5,6 +5,7 @@
 #include "platform/data/client_connection.h"
 #include "platform/data/property_set.h"
 #include "platform/data/stored_table.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -70,6 +71,7 @@ class CWorkspace final
   CWorkspace(const GUID& factory, WorkspaceType type, String path, String user, std::string key,
              ComPtr<IPropertySet> properties, std::shared_ptr<Store> store);
   void* QueryMore(const GUID& iid) override;
+  NamedBy Namer() const { return file_.empty() ? OnBehalfOf::Current() : file_; }
   std::shared_ptr<Store> StoreOf(const String& table, bool make);
   String DefinitionOf(std::u16string_view locator) const;
   // Calls with the store that keeps the documents of that type, and the dataset's name in it.
@@ -84,6 +86,8 @@ class CWorkspace final
   const std::string key_;
   const ComPtr<IPropertySet> properties_;
   const std::shared_ptr<Store> store_;  // null for folders
+  // Who has named the folder, whose files are opened later.
+  const NamedBy file_ = store_ ? NamedBy() : OnBehalfOf::Current();
   TableOwner owner_;
   QO_Connection client_;
 };

@@ -89,7 +89,8 @@ ComPtr<CWorkspace> CWorkspace::Open(const GUID& factory, WorkspaceType type,
   }
   std::lock_guard guard(Workspaces().opening);
   auto is_it = [&](const CWorkspace& workspace) {
-    return workspace.key_ == key && workspace.store_ == store;
+    return workspace.key_ == key && workspace.store_ == store &&
+           (store || workspace.file_ == OnBehalfOf::Current());
   };
   if (ComPtr<CWorkspace> known = Workspaces().living.Find(is_it)) return known;
   auto workspace =
@@ -126,13 +127,15 @@ void* CWorkspace::QueryMore(const GUID& iid) {
 NamedBy NamerOf(IDataset* dataset) {
   if (const auto* table = dynamic_cast<CTable*>(dataset)) return table->store().GetNamer();
   const auto* const workspace = dynamic_cast<CWorkspace*>(dataset);
-  return workspace && workspace->store_ ? workspace->store_->GetNamer() : OnBehalfOf::Current();
+  if (!workspace) return OnBehalfOf::Current();
+  return workspace->store_ ? workspace->store_->GetNamer() : workspace->Namer();
 }
 
 // ---- Workspace and dataset ---------------------------------------------------------------------
 
 HRESULT CWorkspace::GetWorkspaceName(IWorkspaceName** out) {
   return GuardOut(out, [&] {
+    const OnBehalfOf by(Namer());
     auto name = CreateObject<IWorkspaceNameInit>(kWorkspaceNameClass);
     auto factory = CreateObject<IWorkspaceFactory>(factory_);
     if (!name || !factory) return E_FAIL;
@@ -178,6 +181,7 @@ HRESULT FailForMissingTable(const String& table, const String& file) {
 // The file that holds the table: in a folder one of the table's name.
 std::shared_ptr<Store> CWorkspace::StoreOf(const String& table, bool make) {
   if (store_) return store_;
+  const OnBehalfOf by(Namer());
   if (!FileSystemPath::IsPlainName(table)) throw StatusError{E_INVALIDARG};
   String file = table + kExtension;
   if (!FileExists(JoinPath(path_, file))) {
@@ -280,6 +284,7 @@ HRESULT CWorkspace::ReadMetadata(int32_t type, const char16_t* name, IPropertySe
         return *out ? S_OK : kNoMetadata;
       });
     }
+    const OnBehalfOf by(Namer());
     const String definition = DefinitionOf(ViewOf(name));
     if (!FileExists(definition)) return kNoMetadata;
     auto metadata = CreateObject<IXmlPropertySet>(kXmlPropertySetClass);

@@ -17,6 +17,7 @@
 #include "platform/com/com_object.h"
 #include "platform/core/path.h"
 #include "platform/data/metadata.h"
+#include "platform/data/names.h"
 #include "platform/data/reading_limit.h"
 #include "platform/data/sqlite.h"
 #include "platform/data/store.h"
@@ -591,6 +592,37 @@ TEST_F(ForeignFilesTest, DoNotLeadToPrivateOnes) {
     EXPECT_EQ(closed == 0700 && owner != 0 ? E_ACCESSDENIED : S_OK,
               CreateObject<IWorkspaceFactory>(kEnterpriseWorkspaceFactoryClass)
                   ->OpenFromPath(ToWide(by).c_str(), 0, workspace.Out()));
+  }
+}
+
+// Tables of a folder are opened later than the folder, and its name may lead there once more.
+TEST_F(ForeignFilesTest, DoNotLeadToPrivateOnesOfAFolder) {
+  const String home = folder_ / u"home";
+  std::filesystem::create_directory(NativePath(home));
+  std::filesystem::rename(ToUtf8(folder_ / kFile), NativePath(home + u"/own.gpkg"));
+  Create(Open(home + u"/own.gpkg").Get(), u"own");
+  ASSERT_EQ(0, chmod(folder_.Native().c_str(), 0755) | chmod(NativePath(home).c_str(), 0700));
+  const ComPtr<IWorkspace> own = Open(home, kFolderWorkspaceFactoryClass);
+  ComPtr<IWorkspace> named;
+  {
+    const OnBehalfOf colleague({{folder_.Native() + "/his.loc", 65534, 65534}});
+    named = Open(home, kFolderWorkspaceFactoryClass);
+  }
+  ComPtr<ITable> table;
+  EXPECT_EQ(S_OK, own.As<ITableStore>()->OpenTable(u"own", table.Out()));
+  EXPECT_EQ(E_ACCESSDENIED, named.As<ITableStore>()->OpenTable(u"own", table.Out()));
+  ComPtr<IWorkspaceName> folder;
+  ComPtr<IUnknown> opened;
+  ASSERT_EQ(S_OK, named->GetWorkspaceName(folder.Out()));
+  const auto name = CreateObject<IFeatureClassName>(kFeatureClassNameClass);
+  const auto container = CreateObject<IDatasetName>(kContainerNameClass);
+  for (const auto& each : {name.As<IDatasetName>(), container}) {
+    each->PutName(u"own");
+    each->PutWorkspaceName(folder.Get());
+  }
+  for (IDatasetName* const inside : {static_cast<IDatasetName*>(nullptr), container.Get()}) {
+    name->PutContainer(inside);
+    EXPECT_EQ(E_ACCESSDENIED, name.As<IName>()->Open(opened.Out()));
   }
 }
 
