@@ -32,12 +32,15 @@ AttachedLocator::AttachedLocator(ComPtr<ILocator> locator, ITable* matched,
   if (!stored || !dataset) throw StatusError{E_NOINTERFACE};
   ComPtr<IPropertySet> current, properties;
   ComPtr<IWorkspace> workspace;
+  int32_t type = kFolderWorkspace;
   BString name;
   Check(stored->GetProperties(current.Out()));
   Check(CopyPropertySet(current.Get(), properties.Out()));
   Check(dataset->GetWorkspace(workspace.Out()));
+  Check(workspace->GetType(&type));
   Check(dataset->GetName(name.Out()));
   tables_ = workspace.As<ITableStore>();
+  is_file_ = type == kFolderWorkspace;
   matched_name_ = name.Str();
   if (!record) record = current;
   input_.Read(u"In", record.Get(), properties.Get());
@@ -62,7 +65,7 @@ void AttachedLocator::Side::Read(const String& side, IPropertySet* record,
 
 HRESULT AttachedLocator::Side::GetTable(const AttachedLocator& owner, ITable** out) {
   if (!out) return E_POINTER;
-  if (!table && owner.tables_) {
+  if (!table && owner.tables_ && (name.empty() || !owner.is_file_)) {
     owner.tables_->OpenTable((name.empty() ? owner.matched_name_ : name).c_str(), table.Out());
   }
   return table.CopyTo(out);

@@ -3,7 +3,8 @@
 //   ComPtr<IAttachedLocator> attached;
 //   HRESULT hr = manager->GetAttachedLocator(table, attached.Out());      // null: there is none
 //
-// The tables are opened when they are first asked for, in the workspace of the matched table.
+// The tables are opened when they are first asked for, in the file of the matched table: whoever has written that could
+// name any other one.
 #ifndef WORKSPACES_MANAGER_ATTACHED_LOCATOR_H_
 #define WORKSPACES_MANAGER_ATTACHED_LOCATOR_H_
 
@@ -52,6 +53,7 @@ class AttachedLocator final : public WithFaces<Unknown, IAttachedLocator> {
 
   ComPtr<ILocator> locator_;
   ComPtr<ITableStore> tables_;
+  bool is_file_;  // the matched table: the others of its folder are files of their own
   String matched_name_;
   Side input_, output_;
 };

@@ -110,6 +110,22 @@ TEST_F(AttachTest, TablesAndColumnsComeBack) {
   }
 }
 
+// Each table of a folder is a file, and whoever has sent one could name any other.
+TEST_F(AttachTest, ATableLeadsToNoOtherFile) {
+  ComPtr<IWorkspace> around;
+  ASSERT_EQ(S_OK, CreateObject<IWorkspaceFactory>(kFolderWorkspaceFactoryClass)
+                      ->OpenFromPath((folder / u"").c_str(), 0, around.Out()));
+  const auto sent = NewTable(around, u"Sent"), own = NewTable(around, u"Own");
+  ASSERT_EQ(S_OK, Attach(sent, OpenStreets(), u"Address", nullptr, own));
+  ComPtr<IAttachedLocator> attached;
+  ComPtr<ITable> input, output;
+  ASSERT_EQ(S_OK, Get(sent, &attached));
+  EXPECT_EQ(S_OK, attached->GetInputTable(input.Out()));
+  EXPECT_EQ(S_OK, attached->GetOutputTable(output.Out()));
+  EXPECT_FALSE(input);
+  EXPECT_TRUE(IsSameObject(sent.Get(), output.Get()));
+}
+
 TEST_F(AttachTest, ASecondAttachmentReplacesTheFirst) {
   const auto locator = OpenStreets();
   IPropertySet* properties = static_cast<TestLocator*>(locator.Get())->properties.Get();

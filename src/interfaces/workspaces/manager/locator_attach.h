@@ -9,7 +9,8 @@
 // that a table remembers: its settings, which somebody else may have sent, are not those of the
 // stored locator that has its name.
 //
-// Field names are comma lists. A null input or output table means the matched table itself.
+// Field names are comma lists. A null input or output table means the matched table itself. Another one is found again
+// when it lies in the same file: else a table that somebody has sent could lead a host to any of the user's. Null then.
 #ifndef INTERFACES_WORKSPACES_MANAGER_LOCATOR_ATTACH_H_
 #define INTERFACES_WORKSPACES_MANAGER_LOCATOR_ATTACH_H_
 
