@@ -74,6 +74,10 @@ void PageReader::Read(Store& store, Page* page) {
     if (page->rows.empty()) throw;
   }
   select_.Reset();
+  if (computed_bytes_ > 0 && computed_bytes_ > BoundsOfFiles(store.db()).sorted_bytes) {
+    throw StatusError{FailWith(
+        E_ABORT, Format(u"The table \"%s\" computes more than suits its file.", info_->name))};
+  }
   if (!page->rows.empty()) last_ = page->rows.back().row_id;
   if (sqlite3_stmt_status(select_.handle(), SQLITE_STMTSTATUS_SORT, 1) > 0) {
     ++sorts_;
@@ -115,6 +119,7 @@ void PageReader::AppendRow(Page* page) {
                               ? static_cast<const void*>(sqlite3_value_text(value))
                               : sqlite3_value_blob(value);
       cell.size = static_cast<uint32_t>(sqlite3_value_bytes(value));
+      if (info_->columns[fetched_[i]].is_generated) computed_bytes_ += cell.size;
       if (cell.size && !bytes) throw std::bad_alloc();
       cell.offset = page->size - start - cells_size;
       if (cell.size) std::memcpy(page->Append(cell.size), bytes, cell.size);

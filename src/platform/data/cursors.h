@@ -43,7 +43,8 @@ class PageReader {
   size_t page_bytes_;
   int sorts_ = 0;
   bool is_at_end_ = false;
-  bool is_damaged_ = false;  // its rows are not in their order
+  uint64_t computed_bytes_ = 0;  // by the file, in all rows so far
+  bool is_damaged_ = false;      // its rows are not in their order
 };
 
 // What all cursors of the layer share: one object answers both interfaces.

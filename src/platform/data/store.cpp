@@ -178,9 +178,7 @@ Statement Store::PrepareReading(std::string_view sql) {
   return Prepare(sql);
 }
 
-// Many times what tables and usual views of its files take. A join reads the border of a country with
-// each of its names.
-static ReadingLimit::Bounds BoundsOfFiles(sqlite3* db, bool joins) {
+ReadingLimit::Bounds BoundsOfFiles(sqlite3* db, bool joins) {
   uint64_t size = 0;
   for (int i = 0; const char* const name = sqlite3_db_name(db, i); ++i) {
     const char* const file = sqlite3_db_filename(db, name);

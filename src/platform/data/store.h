@@ -155,6 +155,10 @@ class [[nodiscard]] StoreLock {
   Store& store_;
 };
 
+// Many times what tables and usual views of its files take. A join reads the border of a country with
+// each of its names.
+ReadingLimit::Bounds BoundsOfFiles(sqlite3* db, bool joins = false);
+
 // While it lives, the host can end what the store reads (progress/cancel_scope.h), and so can a
 // limit (reading_limit.h): E_ABORT. For queries of any length. Needs the store's lock. Outside all limits the size of the
 // file tells how much one reading may take, for a view may have no end, whoever has named it.

@@ -668,6 +668,16 @@ TEST_F(TablesTest, EndsAViewThatGivesMoreThanItsFileCouldHold) {
   EXPECT_EQ(E_ABORT, view->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()));
 }
 
+// A table is read in its own order, page by page.
+TEST_F(TablesTest, EndsATableThatComputesMoreThanItsFileCouldHold) {
+  ASSERT_EQ("", Sql("CREATE TABLE T (Id INTEGER PRIMARY KEY, a AS (hex(zeroblob(500000))));"
+                    "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 200)"
+                    " INSERT INTO T SELECT i FROM n"));
+  const ComPtr<ITable> table = OpenTable(Open().Get(), u"T");
+  EXPECT_EQ(StringArray{u"failed to read a row"}, ReadColumn(table.Get(), 1));
+  EXPECT_EQ(50u, ReadColumn(table.Get(), 1, u"Id <= 50").size());
+}
+
 // The border of a country is read with each of its names.
 TEST_F(TablesTest, ReadsALongRowAsOftenAsItIsJoined) {
   ASSERT_EQ("", Sql("CREATE TABLE places (id INTEGER PRIMARY KEY, border TEXT);"
