@@ -9,6 +9,8 @@
 
 #include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/composite_locator.h"
+#include "interfaces/locators/locator_mem_mgr.h"
 #include "interfaces/locators/single_line_address_input.h"
 #include "made_columns.h"
 #include "spellings.h"
@@ -67,6 +69,20 @@ bool TellsTown(const String& kind) { return kind != kStreet && kind != kState &&
 bool IsStreet(const NameReading& column) { return column.Is(kStreet); }
 bool IsLine(const NameReading& column) { return column.Is(kLines[0]) || column.Is(kLines[1]); }
 
+// Whether a locator, and each that it asks, has an index here. All others ask servers.
+bool HasAllData(const ComPtr<ILocator>& locator) {
+  const auto composite = locator.As<ICompositeLocator>();
+  Variant names;
+  if (!composite) return locator.As<ILocatorMemMgr>() != nullptr;
+  Must(composite->ListParticipantNames(names.Out()), "This locator cannot be opened");
+  return std::ranges::all_of(TextsOf(names), [&](const String& name) {
+    ComPtr<ILocator> participant;
+    Must(composite->FindParticipantLocator(name.c_str(), participant.Out()),
+         "This locator cannot be opened");
+    return HasAllData(participant);
+  });
+}
+
 }  // namespace
 
 AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
@@ -80,7 +96,10 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
   Choose(chosen);
   // The middle of a town is no answer for a house: whoever wants it says so with --column.
   const bool is_enough = !knows_streets || !chosen.empty() || head_ == kStreet;
-  if (is_enough) FillFields();
+  if (is_enough) {
+    FillFields();
+    CheckCounters(locator);
+  }
   if (!is_enough || (Columns(true).empty() && Columns(false).empty())) {
     throw Trouble("No column of " + path_ + " seems to hold addresses: it has " +
                       ListColumns(table_.Get()) + ". Name the one that does",
@@ -467,6 +486,7 @@ void AddressColumns::FillFields() {
   std::vector<Piece> all;
   bool has_town = false, is_mixed = false;
   for (Field& field : fields_) {
+    field.pieces.clear();
     if (!is_line_ || !field.chosen.empty()) field.pieces = PiecesFor(field);
     for (const Piece& piece : field.pieces) {
       has_town |= !field.is_line && TellsTown(piece.kind);
@@ -484,6 +504,44 @@ void AddressColumns::FillFields() {
     field.column = field.name;
     while (FindField(table_.Get(), field.column.c_str()) >= 0) field.column += u'_';
   }
+}
+
+// "No" and "Customer No" may count anything: they are house numbers where the locator finds houses by some of them. No
+// server learns what they count: where one may be asked, they are none unless the user names them.
+void AddressColumns::CheckCounters(ILocator* locator) {
+  for (;;) {
+    const StringArray taken = Columns(false);
+    const auto counter = std::ranges::find_if(columns_, [&](const Column& column) {
+      return column.Is(kCounter) && std::ranges::count(taken, column.column) > 0;
+    });
+    if (counter == columns_.end()) return;
+    if (HasAllData(ComPtr<ILocator>(locator)) && FindsHouses(locator)) return;
+    counter->kinds.clear();
+    FillFields();  // perhaps with another one
+  }
+}
+
+bool AddressColumns::FindsHouses(ILocator* locator) {
+  constexpr int kRows = 50;
+  constexpr double kSome = 0.25;
+  const auto geocoding = ComPtr<ILocator>(locator).As<IAddressGeocoding>();
+  StringArray columns;
+  for (const Field& field : fields_) columns.push_back(field.column);
+  int houses = 0, all = 0;
+  const auto ask = [&](const StringArray& texts) {
+    const ComPtr<IPropertySet> request = NewPropertySet();
+    for (size_t i = 0; i < texts.size(); ++i) {
+      if (!texts[i].empty()) request->SetProperty(fields_[i].name.c_str(), Variant(texts[i]));
+    }
+    ComPtr<IPropertySet> answer;
+    Must(geocoding->GeocodeAddress(request.Get(), answer.Out()), "An address cannot be matched");
+    const std::string type = TextOf(answer.Get(), u"Addr_type");
+    houses += type == "PointAddress" || type == "StreetAddress";
+    all += !type.empty();
+  };
+  ForEachRow(Table(), columns, ask, CountRows(table_.Get()) / kRows + 1);
+  spoilt_ = {};
+  return houses >= kSome * all;
 }
 
 // A column counts once. False where it is there.
@@ -506,10 +564,7 @@ std::vector<AddressColumns::Piece> AddressColumns::PiecesFor(const Field& field)
   }
   const auto add = [&](const String& kind, Piece piece) {
     piece.column = ColumnOf(kind);
-    const auto column = std::ranges::find(columns_, piece.column, &Column::column);
-    // "No" may count customers: it is a house number where the user says so.
-    const bool may_count_all = !for_roles_ && column != columns_.end() && column->Is(kCounter);
-    if (!piece.column.empty() && !may_count_all) Add(piece, &pieces);
+    if (!piece.column.empty()) Add(piece, &pieces);
   };
   if (is_street) {
     for (const String& kind : kOfStreet) add(kind, {{}, kStreet, u" ", false, kind == kNumber});

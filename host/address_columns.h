@@ -106,6 +106,8 @@ class AddressColumns {
   [[noreturn]] void AskForStreetOf(const Column& column) const;
 
   void FillFields();
+  void CheckCounters(ILocator* locator);
+  bool FindsHouses(ILocator* locator);  // in some of the rows
   std::vector<Piece> PiecesFor(const Field& field) const;
   static bool Add(const Piece& piece, std::vector<Piece>* pieces);
   static StringArray NamesOf(const std::vector<Piece>& pieces);

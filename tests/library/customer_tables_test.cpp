@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <regex>
 
+#include "http_server.h"
 #include "library.h"
 #include "library/console_host.h"
 #include "platform/data/arrays.h"
@@ -83,20 +84,32 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
             "City from City\n"},
            {"St Number,St Dir,St Name,St Type,City", "12,N,Oak,St,Dover",
             "Street from St Number and St Dir and St Name and St Type, City from City\n"},
+           {"No,Street,Dir,City", "12,Oak St,N,Dover",
+            "Street from No and Street and Dir, City from City\n"},
            {"ADDR_NUM,FULL_STR,COMMUNITY", "12,Elm St,Dover",
             "Street from ADDR_NUM and FULL_STR, City from COMMUNITY\n"},
+           {"FIRSTNAME,LASTNAME,LOCNUM,LOCSTREET,LOCTOWN", "Ann,Poe,12,Elm St,Dover",
+            "Street from LOCNUM and LOCSTREET, City from LOCTOWN\n"},
            {"SADDNO,SADDSTR,SADDSUF,SCITYNAME", "12,Elm,St,Dover",
             "Street from SADDNO and SADDSTR and SADDSUF, City from SCITYNAME\n"},
            {"Str Nbr,Str Name,Str Typ,Twn", "12,Elm,St,Dover",
             "Street from Str Nbr and Str Name and Str Typ, City from Twn\n"},
+           {"number,name,suffix_type,full_street,city", "12,Elm,St,Elm St,Dover",
+            "Street from number and full_street, City from city\n"},
            {"Street and Number,City", "Elm St 12,Dover", "Street from Street and Number, City"},
            // By what they hold, whatever they are called.
            {"House No,Dir,Street Name,Type,Town", "12,North,Oak,St,Dover",
             "Street from House No and Dir and Street Name and Type, City from Town\n"},
+           {"Number,Street,Direction,City", "12,Oak St,North,Dover",
+            "Street from Number and Street and Direction, City from City\n"},
            {"STNO,PREDIR,STNAME,SUFFIX,CITY", "12,N,Oak,St,Dover",
             "Street from STNO and PREDIR and STNAME and SUFFIX, City from CITY\n"},
            {"Active,Type,Address,Type 2,City", "N,Park,12 Elm St,N,Dover",
             "Street from Address, City from City\n"},
+           {"Number,Street Name,Street Suffix,Street Suffix Direction", "12,Oak,St,N",
+            "Address from Number and Street Name and Street Suffix and Street Suffix Direction\n"},
+           {"LOC_NO,LOC_NO2,LOC_STREET,Zip", "12,14,Elm St,04997",
+            "Street from LOC_NO and LOC_STREET, Zip from Zip\n"},
            {"ST_NUM,FULLNAME,ST_TYPE,Zip/Postal Code", "12,Elm St,St,04997",
             "Street from ST_NUM and FULLNAME, Zip from Zip/Postal Code\n"},
            {"Full Name,Home Address,Home City", "Ann Poe,12 Elm St,Dover",
@@ -111,6 +124,7 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
            {"Street #,Street Name,City/Town", "12,Elm St,Dover",
             "Street from Street # and Street Name"},
            {"Low No,High No,Street,City", "12,14,Elm St,Dover", "Street from Low No and Street, "},
+           {"Block,Street,City", "12,Elm St,Dover", "Street from Block and Street, "},
            // Of a Shapefile.
            {"SITE_ADDRE,SITE_CITY", "12 Elm St,Dover", "Street from SITE_ADDRE, City from"}}) {
     EXPECT_THAT(
@@ -120,38 +134,38 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
   }
 }
 
-// It may also count customers, whom a locator's server is not to know.
-TEST_F(CustomerTables, GiveANumberThatMayCountAnythingOnlyIfTheUserNamesIt) {
-  for (const auto& [columns, row, number, rest] : std::initializer_list<std::array<std::string, 4>>{
-           {"No,Street,Dir,City", "12,Oak St,N,Dover", "No", "Street and Dir, City from City"},
-           {"No,Street,Type,Suite,City", "12,Elm,St,4,Dover", "No", "Street and Type, City from"},
-           {"Nr,Street,City,Nearest Street", "12,Elm St,Dover,Fir Rd", "Nr", "Street, City from"},
-           {"Block,Street,City", "12,Elm St,Dover", "Block", "Street, City from City"},
-           {"FIRSTNAME,LASTNAME,LOCNUM,LOCSTREET,LOCTOWN", "Ann,Poe,12,Elm St,Dover", "LOCNUM",
-            "LOCSTREET, City from LOCTOWN"},
-           {"number,name,suffix_type,full_street,city", "12,Elm,St,Elm St,Dover", "number",
-            "full_street, City from city"},
-           {"NUMBER,ST_NAME,ST_SUFFIX,CITY", "12,Elm,St,Dover", "NUMBER",
-            "ST_NAME and ST_SUFFIX, City from"},
-           {"Number,Street Name,Street Suffix,Street Suffix Direction", "12,Oak,St,N", "Number",
-            "Street Name and Street Suffix and Street Suffix Direction\n"},
-           {"LOC_NO,LOC_NO2,LOC_STREET,Zip", "12,14,Elm St,04997", "LOC_NO",
-            "LOC_STREET, Zip from Zip"},
-           {"Customer No,Customer Street,City", "12,Elm St,Dover", "'Customer No'",
-            "Customer Street, City from City"}}) {
-    const std::string csv = columns + '\n' + row + '\n', said = Match(csv);
-    EXPECT_THAT(said, AllOf(HasSubstr(" from " + rest), HasSubstr("\n  found: 1 street\n")));
-    // The advice only lacks the name.
-    const size_t advice = said.find("--column Street=NUMBERS");
-    ASSERT_NE(advice, said.npos) << said;
-    const std::string options = std::regex_replace(
-        said.substr(advice, said.find('\n', advice) - advice), std::regex("NUMBERS"), number);
-    for (const std::string& column : {options, "--column " + number}) {
-      EXPECT_THAT(Match(csv, column),
-                  AllOf(HasSubstr(" and " + rest), HasSubstr("\n  found: 1 house\n")))
-          << column;
-    }
+// It may count customers, whom nobody's server is to know, whoever of several locators asks it.
+TEST_F(CustomerTables, SendNoServerANumberThatMayCountAnything) {
+  HttpServer server([](const std::string&) { return HttpServer::Answer(200, "<a/>"); });
+  Write("Web.loc",
+        "Category = Address\nCLSID = {85C5AFF4-4C67-4CE1-A3D6-2A64DAA9EF7F}\nUICLSID =\n"
+        "ServerConnectionURL = http://127.0.0.1:" +
+            std::to_string(server.Port()) + "/\nServerCredential =\nFindServiceName = find.xml\n");
+  Run("combine Both houses Web");
+  Run("combine Outer Both houses");
+  // A sent broker may know words of a server.
+  Run("combine --broker Any houses");
+  const std::string words = folder_.Native() + "/Any words/Freq/";
+  std::filesystem::copy(words + "houses", words + "Web");
+  std::filesystem::rename(words + "Web/houses.loc.xml", words + "Web/Web.loc.xml");
+  std::stringstream both;
+  both << std::ifstream(folder_.Native() + "/Both.loc").rdbuf();
+  Write("Any.loc", std::regex_replace(both.str(), std::regex("CLSID = .*"),
+                                      "CLSID = {D5B5313F-308A-4E55-B422-5694A9981CD8}\n"
+                                      "BrokerDataFolder = Any words\nseparator_list = \" ,\""));
+  // Only the last row is asked for there.
+  std::string csv = "Customer No,Nr,Customer Street,City\n";
+  for (int i = 0; i < 60; ++i) csv += "12,12,Elm St,Dover\n";
+  csv += "4711,4712,Secret Ln,Nowhere\n";
+  EXPECT_THAT(Match(csv), HasSubstr("Street from Customer No and Customer Street, "));
+  for (const std::string locator : {"Web", "Both", "Outer", "Any"}) {
+    const size_t before = server.Requests().size();
+    EXPECT_THAT(Match(csv, "", locator), HasSubstr(" from Customer Street, ")) << locator;
+    EXPECT_GT(server.Requests().size(), before) << locator;
   }
+  EXPECT_THAT(server.Requests(), Not(testing::Contains(HasSubstr("471"))));
+  Match(csv, "--column 'Customer No'", "Both");
+  EXPECT_THAT(server.Requests().back(), HasSubstr("4711+Secret+Ln"));
 }
 
 // Somebody may have sent the locator, and have it ask his server.
@@ -216,17 +230,17 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
            {"Location,Town,Address,Owner City", whole, "Location or Address", "Location", "Town"},
            {"Address 1,City,Site Address,Site City", whole, "'Address 1' or 'Site Address'",
             "'Address 1'", "City"},
-           {"Nr,Street,City,Owner Address,Owner City", apart, "Street or 'Owner Address'", "Nr",
+           {"Nr,Street,City,Owner Address,Owner City", apart, "Street or 'Owner Address'", "Street",
             "City"},
            {"LocNo,Location of Property,Town,OwnAddr1,OwnCity", apart,
-            "'Location of Property' or OwnAddr1", "LocNo", "Town"},
-           {"LOC_NUM,LOC_ST,LOC_CITY,OWN_ADDR,OWN_CITY", apart, "LOC_ST or OWN_ADDR", "LOC_NUM",
+            "'Location of Property' or OwnAddr1", "'Location of Property'", "Town"},
+           {"LOC_NUM,LOC_ST,LOC_CITY,OWN_ADDR,OWN_CITY", apart, "LOC_ST or OWN_ADDR", "LOC_ST",
             "LOC_CITY"},
            {"SITUS_NUM,SITUS_PREFX,SITUS_STREET,SITUS_SUFIX,SITUS_CITY,ADDR_LINE1,ADDR_CITY",
-            "3,E,Ash,St,Dover,7 Fir Rd,Salem", "SITUS_STREET or ADDR_LINE1", "SITUS_NUM",
+            "3,E,Ash,St,Dover,7 Fir Rd,Salem", "SITUS_STREET or ADDR_LINE1", "SITUS_STREET",
             "SITUS_CITY"},
            {"SVC_NUM,SVC_ST,ST_SFX,SVC_CITY,OWN_ADDR,OWN_CITY", "12,N Oak,St,Dover,7 Fir Rd,Salem",
-            "SVC_ST or OWN_ADDR", "SVC_NUM", "SVC_CITY"},
+            "SVC_ST or OWN_ADDR", "SVC_ST", "SVC_CITY"},
            // Where numbers stand behind their streets.
            {"ParcelID,Situs,SitusCity,MailingAddress,MailingCity",
             "1,Elm St 12,Dover,7 Fir Rd,Salem", "Situs or MailingAddress", "Situs", "SitusCity"},
@@ -309,10 +323,16 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
             "Street from Incident Address, City from City, Zip from Incident Zip\n"},
            {"Address,City,Full Property Address\n12 Elm St,Dover,\"12 Elm St, Dover\"\n",
             "Street from Address,"},
+           {"No,Street,Type,Suite,City\n12,Elm,St,4,Dover\n",
+            "Street from No and Street and Type,"},
+           {"NUMBER,ST_NAME,ST_SUFFIX,CITY\n12,Elm,St,Dover\n",
+            "Street from NUMBER and ST_NAME and ST_SUFFIX,"},
            {"SITE_ADDR,ADDR_NUM,CITY\n12 Elm St,12,Dover\n", "Street from SITE_ADDR,"},
            {"Hydrant,Address Number,Street,Cross St,City\n4,12,Elm St,Oak St,Dover\n",
             "Street from Address Number and Street,"},
-           {"Hse,Road,Dir,City\n3,County Rd 12,E,Dover\n", "Street from Hse and Road and Dir,"}}) {
+           {"Hse,Road,Dir,City\n3,County Rd 12,E,Dover\n", "Street from Hse and Road and Dir,"},
+           {"Nr,Street,City,Nearest Street\n12,Elm St,Dover,Fir Rd\n",
+            "Street from Nr and Street,"}}) {
     EXPECT_THAT(Match(csv), AllOf(HasSubstr(said), HasSubstr("  found: 1 house\n"))) << csv;
   }
   EXPECT_THAT(Match("Address,City,ST\n12 Elm St,Dover,N.Y.\n"), HasSubstr("State from ST\n"));

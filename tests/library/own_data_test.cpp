@@ -534,9 +534,14 @@ TEST_F(OwnData, WithHouseNumbersInAColumnOfAnyName) {
   }
   // The answers are matched again.
   EXPECT_THAT(Run("table loc/Town out.gpkg/1 again.gpkg/1"), HasSubstr("\n2 matched, 0 tied"));
-  // Of any other name they may count anything.
+  // Of any other name they stand beside the street.
+  Write("a.csv", "Id,House,Nr,Street,City,Age\n3,Rose Cottage,12,Elm St,Salem,34\n");
   Write("b.csv", "House,Street,City,Nr\nRose Cottage,Elm St,Salem,4711\n");
-  Run("load b.csv in.gpkg/b");
+  for (const std::string name : {"a", "b"}) Run("load " + name + ".csv in.gpkg/" + name);
+  EXPECT_THAT(Run("table loc/Town in.gpkg/a out.gpkg/a"),
+              AllOf(HasSubstr("Street from Nr and Street, City from City\n1 matched"),
+                    HasSubstr("  found: 1 house\n")));
+  // Elsewhere it may count anything.
   EXPECT_THAT(Run("table loc/Town in.gpkg/b out.gpkg/b"),
               HasSubstr("\n  --column Street=NUMBERS --column Street=Street\n"));
   EXPECT_THAT(Run("table loc/Town in.gpkg/b out.gpkg/c --column Street=Nr --column Street=Street"),
