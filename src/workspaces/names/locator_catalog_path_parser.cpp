@@ -59,7 +59,7 @@ ComPtr<ILocatorWorkspaceName> NameServer(IServerConnection* connection) {
 }
 
 ComPtr<ILocatorWorkspaceName> NameConnectionFile(const String& path) {
-  if (!FileExists(path) || FolderExists(path)) return nullptr;
+  if (!FileExists(path)) return nullptr;
   const auto files = CreateObject<IConnectionFiles>(kConnectionFilesClass);
   const auto server = CreateObject<IServerConnection>(kServerConnectionClass);
   ComPtr<IPropertySet> connection;
@@ -98,21 +98,25 @@ ComPtr<ILocatorWorkspaceName> AskHost(const String& path) {
   return database ? NameDatabase(database.Get()) : nullptr;
 }
 
-// A server's connection file stands beside a folder of its name; locators may lie one folder
-// deeper.
+// The connection file of a server, for a folder that is not there: whoever may write beside a user's
+// folder does not lead him elsewhere.
+bool IsServer(const String& folder) {
+  return !folder.empty() && !FolderExists(folder) && !FileExists(folder) &&
+         FileExists(folder + u".tql");
+}
+
+// Locators of a server may lie one folder deeper.
 void SplitCatalogPath(const FileSystemPath& path, String* workspace, String* locator) {
   *locator = path.GetName();
   *workspace = path.GetPath(false);
   if (workspace->empty()) *workspace = path.GetPath(true);
-  if (FileExists(*workspace + u".tql")) {
-    *workspace += u".tql";
-    return;
-  }
   const FileSystemPath folder(*workspace);
-  const String server = folder.GetPath(false) + u".tql";
-  if (folder.GetPath(false).empty() || !FileExists(server)) return;
-  *workspace = server;
-  *locator = folder.GetName() + u"/" + *locator;
+  if (!IsServer(*workspace)) {
+    if (!IsServer(folder.GetPath(false))) return;
+    *workspace = folder.GetPath(false);
+    *locator = folder.GetName() + u"/" + *locator;
+  }
+  *workspace += u".tql";
 }
 
 // ---- The user's portal -------------------------------------------------------------------------

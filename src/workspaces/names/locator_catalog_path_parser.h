@@ -2,7 +2,7 @@
 //
 //   /data/town/Streets.loc                              a locator in a folder
 //   /data/town.gdb/Streets, /data/office.rul/Streets    one in a database
-//   /data/city/Streets                                  one on a server, when there is city.tql
+//   /data/city/Streets                                  one on a server: city.tql, and no city
 //   Ready-To-Use Services\Geocoding\World.GeocodeServer     a service of the user's portal
 #ifndef WORKSPACES_NAMES_LOCATOR_CATALOG_PATH_PARSER_H_
 #define WORKSPACES_NAMES_LOCATOR_CATALOG_PATH_PARSER_H_

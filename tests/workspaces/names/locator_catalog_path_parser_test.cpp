@@ -203,8 +203,12 @@ TEST_F(FolderTest, DataElementsTellWhatTheHostWantsToKnow) {
 TEST_F(FolderTest, PathsOfTheCatalogLeadToLocators) {
   const auto manager = MakeObject<LocatorManager>();
   ASSERT_EQ(S_OK, Add(workspace.Get(), u"Streets"));
-  CreateFolder(folder / u"city");
-  WriteWholeFile(folder / u"city.tql", "CONNECTIONTYPE=2\nURL=https://localhost/services\n");
+  ASSERT_TRUE(CreateFolder(folder / u"own") && CreateFolder(folder / u"own/deeper"));
+  const auto own = LocatorWorkspace::Open(folder / u"own/deeper");
+  ASSERT_EQ(S_OK, Add(own.Get(), u"Streets"));
+  for (const char16_t* server : {u"city.tql", u"own.tql", u"own/deeper.tql"}) {
+    WriteWholeFile(folder / server, "CONNECTIONTYPE=2\nURL=https://localhost/services\n");
+  }
   const struct {
     const char16_t* path;
     bool can_parse, is_found;
@@ -220,6 +224,8 @@ TEST_F(FolderTest, PathsOfTheCatalogLeadToLocators) {
       {u"x.MDB/Streets", true, false},
       {u"city/Streets", true, false},
       {u"city/Maps/Streets", true, false},
+      {u"own/deeper/Streets", true, true},  // whatever connection others put beside a folder
+      {u"own/Maps/Streets", false, false},
   };
   for (const auto& each : cases) {
     const String path = folder / each.path;
