@@ -26,7 +26,6 @@
 #include "platform/core/create.h"
 #include "platform/core/path.h"
 #include "platform/data/arrays.h"
-#include "platform/system/files.h"
 
 namespace Vrel {
 
@@ -267,11 +266,7 @@ void BrokerCompositeLocator::ReadCategoryDocument(const String& path) {
 HRESULT BrokerCompositeLocator::ConvertStoredPaths(bool relative, const String& folder) {
   return Guard([&] {
     ChangeBrokerPaths(properties_.Get(), [&](String* path) {
-      String whole = *path;
-      NormalizePath(&whole, folder);
-      // Ready answers may lie in the program's current folder.
-      if (!FileExists(whole) && FileExists(*path)) return;
-      *path = whole;
+      NormalizePath(path, folder);
       if (relative) MakeRelativePath(path, folder);
     });
     return CompositeLocator::ConvertStoredPaths(relative, folder);

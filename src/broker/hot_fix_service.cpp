@@ -170,10 +170,7 @@ HotFixService::~HotFixService() = default;
 HRESULT HotFixService::ReadSettings(IPropertySet* properties, const String& folder) {
   if (!properties) return E_INVALIDARG;
   return Guard([&] {
-    // It may lie in the program's current folder, when the broker's has none.
-    const String path = RequiredText(properties, u"HotFix.FeatureService");
-    service_ = NormalizeFolderPath(path, folder);
-    if (!FileExists(service_) && FileExists(path)) service_ = NormalizeFolderPath(path, {});
+    service_ = NormalizeFolderPath(RequiredText(properties, u"HotFix.FeatureService"), folder);
     RequiredText(properties, u"HotFix.User");
     RequiredText(properties, u"HotFix.Password");
     name_field_ = RequiredText(properties, u"HotFix.NameField");

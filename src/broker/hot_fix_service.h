@@ -6,8 +6,7 @@
 //
 // User and password have to be there and are not used. The features are read by the first request, and again by the first
 // after each interval, which is at least ten times as long as the reading took. While they cannot be read, the old ones
-// stay. A relative path counts from the broker's folder; when nothing lies there as the broker is opened, from the
-// program's current one.
+// stay. A relative path counts from the broker's folder.
 #ifndef BROKER_HOT_FIX_SERVICE_H_
 #define BROKER_HOT_FIX_SERVICE_H_
 

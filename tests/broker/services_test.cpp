@@ -221,21 +221,15 @@ TEST_F(HotFixes, LieInTheFolderOfTheBroker) {
   EXPECT_EQ(stored(VARIANT_FALSE), file);
   EXPECT_EQ(stored(VARIANT_TRUE), u"fixes.gpkg");
 
-  // As long as nothing lies there, the program's own folder counts.
+  // A file of that name in the user's own folder is none of the broker's.
   const auto before = std::filesystem::current_path();
-  std::filesystem::create_directory(ToUtf8(folder / u"own"));
-  std::filesystem::rename(ToUtf8(file), ToUtf8(folder / u"own/fixes.gpkg"));
-  std::filesystem::current_path(ToUtf8(folder / u"own"));
+  const std::string own = ToUtf8(folder / u"own/deeper");
+  std::filesystem::create_directories(own);
+  std::filesystem::rename(ToUtf8(file), own + "/fixes.gpkg");
+  std::filesystem::current_path(own);
   Open();
-  EXPECT_EQ(Ask(u"Elm"), "-: fixed");
-  EXPECT_EQ(stored(VARIANT_FALSE), u"fixes.gpkg");
-
-  // Nor does it count later, when whoever has sent the broker takes away what lay there.
-  Write({{Variant(MakePoint(10, 48)), Variant(u"Elm"), Variant(u"M"), Variant(u"sent")}});
-  Open();
-  EXPECT_EQ(Ask(u"Elm"), "-: sent");
-  std::filesystem::remove(ToUtf8(file));
-  EXPECT_EQ(Ask(u"Elm"), "-: sent");
+  EXPECT_NE(Ask(u"Elm"), "-: fixed");
+  EXPECT_EQ(stored(VARIANT_FALSE), file);
   std::filesystem::current_path(before);
 }
 
