@@ -191,7 +191,10 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   for (const String& column : taken) {
     ComPtr<IField> field;
     String& copy = copy_of[column] = column;
-    while (FindField(fields.Get(), copy.c_str()) >= 0) copy = u"in_" + copy;
+    // GDAL calls the places in a CSV file X and Y.
+    while (FindField(fields.Get(), copy.c_str()) >= 0 || IsIn({u"X", u"Y"}, copy)) {
+      copy = u"in_" + copy;
+    }
     Must(columns->GetField(FindField(input.Get(), column.c_str()), field.Out()),
          "The table " + input_path + " cannot be read");
     fields->AddField(CopyOf(field.Get(), copy).Get());

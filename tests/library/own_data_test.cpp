@@ -968,7 +968,7 @@ TEST_F(OwnData, BecomesALocatorBehindOneBar) {
 // rows 0 points, and others none.
 TEST_F(OwnData, RowsWithoutAnAnswerHaveNeitherPlaceNorScore) {
   Write("houses.csv", "number,street,city,lon,lat\n12,Elm St,Salem,-69.2,43.2\n");
-  Write("a.csv", "Address\n\"12 Elm St, Salem\"\n\"1 Nowhere Rd, Salem\"\n");
+  Write("a.csv", "Address,x,Y\n\"12 Elm St, Salem\",1,2\n\"1 Nowhere Rd, Salem\",1,2\n");
   Run("load houses.csv town.gpkg/houses");
   Run("load a.csv in.gpkg/a");
   Run("create loc/Town" + std::string(kStyle) + "town.gpkg/houses");
@@ -992,6 +992,9 @@ TEST_F(OwnData, RowsWithoutAnAnswerHaveNeitherPlaceNorScore) {
   if (HasGdal()) {
     RunShell("ogr2ogr other.gpkg out.gpkg Town -t_srs EPSG:3857");
     RunShell("ogr2ogr located.csv out.gpkg Town -lco GEOMETRY=AS_XY -t_srs EPSG:4326");
+    std::string names;
+    std::getline(std::ifstream(folder_.Native() + "/located.csv"), names);
+    EXPECT_THAT(names, testing::MatchesRegex("X,Y,vrel_.*,Address,in_x,in_Y"));
   }
   // Where a locator gives no scores, those of the input stay.
   RunShell("sed -i 's/<output component=\"Score\"[^>]*>//' loc/Town.loc.xml");
