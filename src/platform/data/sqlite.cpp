@@ -14,7 +14,6 @@
 
 #include "platform/com/failure.h"
 #include "platform/data/reading_limit.h"
-#include "platform/data/text_functions.h"
 #include "platform/system/errors.h"
 #include "platform/system/files.h"
 #include "platform/system/owners.h"
@@ -448,7 +447,6 @@ int OpenSqlite(const char* path, int flags, sqlite3** db) {
     if (result != SQLITE_OK) break;
     result = sqlite3_db_config(*db, setting.option, setting.is_on, nullptr);
   }
-  if (result == SQLITE_OK) result = AddTextFunctions(*db);
   if (result == SQLITE_OK) {  // a damaged page is noticed before it is used
     result = sqlite3_exec(*db, "PRAGMA cell_size_check = ON", nullptr, nullptr, nullptr);
   }

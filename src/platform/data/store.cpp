@@ -146,10 +146,9 @@ void Store::Attach(const Store& other, const std::string& name) {
 // SQLite ends no call: with a megabyte each, one may take minutes.
 static bool IsQuick(std::string_view function) {
   constexpr std::string_view kQuick[] = {
-      "abs",    "avg",    "coalesce", "count",  "date",       "datetime", "hex",
-      "ifnull", "iif",    "instr",    "length", "lower",      "ltrim",    "max",
-      "min",    "nullif", "replace",  "round",  "row_number", "rtrim",    "substr",
-      "sum",    "time",   "total",    "trim",   "typeof",     "upper",    "zeroblob"};
+      "abs",    "avg",    "coalesce", "count", "date",   "datetime", "hex",     "ifnull",
+      "iif",    "length", "lower",    "max",   "min",    "nullif",   "round",   "row_number",
+      "substr", "sum",    "time",     "total", "typeof", "upper",    "zeroblob"};
   return std::ranges::find(kQuick, function) != std::end(kQuick);
 }
 

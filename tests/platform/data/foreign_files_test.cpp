@@ -252,9 +252,9 @@ TEST_F(ForeignFilesTest, TakeNoMoreThanALimitAllows) {
     EXPECT_EQ(30u, ReadColumn(table.Get(), 1).size()) << "without a limit";
   }
   // With long texts, one call of such a function may take minutes.
-  ASSERT_EQ("", Sql("CREATE VIEW Slow AS SELECT Id, Name FROM V WHERE Name LIKE '%0';"
-                    "CREATE VIEW Short AS SELECT Id, 'Elm' Name"
-                    " FROM (SELECT 1 Id UNION SELECT 2) WHERE Name LIKE '%m';"
+  ASSERT_EQ("", Sql("CREATE VIEW Slow AS SELECT Id, trim(Name, Id) Name FROM V;"
+                    "CREATE VIEW Short AS SELECT Id, trim(' Elm ') Name"
+                    " FROM (SELECT 1 Id UNION SELECT 2);"
                     "INSERT INTO gpkg_contents (table_name, data_type)"
                     " VALUES ('Slow', 'attributes'), ('Short', 'attributes')"));
   const ComPtr<ITable> slow = OpenTable(Open().Get(), u"Slow");
@@ -271,45 +271,6 @@ TEST_F(ForeignFilesTest, TakeNoMoreThanALimitAllows) {
   EXPECT_NE(30u, ReadColumn(table.Get(), 1).size());
   EXPECT_THAT(ReasonOfFailure(), testing::ContainsRegex("is allowed: .*[^k]$"))
       << "the folder for sorting is full";
-}
-
-// In one step of SQLite, which nobody can end, its own functions would compute for an hour here.
-TEST_F(ForeignFilesTest, CallNoSlowFunctions) {
-  std::string cases;
-  for (const char* const each : {"trim('  Elm ')",
-                                 "trim('xyElmyx', 'yx')",
-                                 "ltrim('üüElmü', 'aü')",
-                                 "rtrim('üüElmüa', 'aü')",
-                                 "trim('aaa', 'a')",
-                                 "trim('Elm', '')",
-                                 "trim(NULL) IS NULL",
-                                 "trim('a', NULL) IS NULL",
-                                 "trim(12, 1)",
-                                 "instr('Müller', 'l')",
-                                 "instr('Elm', 'x')",
-                                 "instr('Elm', '')",
-                                 "instr('', 'a')",
-                                 "instr(X'C3BC61', X'61')",
-                                 "instr(X'C3BC61', 'a')",
-                                 "replace('aXbXX', 'X', 'yz')",
-                                 "replace('aaa', 'aa', 'b')",
-                                 "replace('Elm', '', 'x')",
-                                 "replace('Elm', 'Elm', '')",
-                                 "replace(121, 1, 3)"}) {
-    cases += (cases.empty() ? "SELECT " : " UNION ALL SELECT ") + std::string(each) + " a";
-  }
-  ASSERT_EQ("",
-            Sql("CREATE VIEW V AS " + cases +
-                ";CREATE VIEW Slow AS SELECT"
-                " length(trim(hex(zeroblob(500000)), replace(hex(zeroblob(500000)), '0', 'b')"
-                " || '0')) + instr(hex(zeroblob(500000)), hex(zeroblob(200000)) || 'b')"
-                " + length(replace(hex(zeroblob(500000)), hex(zeroblob(200000)) || 'b', '')) a"));
-  std::string found;
-  for (const String& each : ReadColumn(OpenTable(Open().Get(), u"V").Get(), 0)) {
-    found += (found.empty() ? "" : "\n") + ToUtf8(each);
-  }
-  EXPECT_EQ(Sql("SELECT a FROM V"), found);
-  EXPECT_EQ(StringArray{u"1000000"}, ReadColumn(OpenTable(Open().Get(), u"Slow").Get(), 0));
 }
 
 // The first look into the file takes the change of a killed process back, and fails there.
