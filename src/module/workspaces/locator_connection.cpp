@@ -19,6 +19,7 @@
 #include "platform/data/property_set.h"
 #include "platform/data/server_connection.h"
 #include "platform/data/workspace.h"
+#include "platform/system/files.h"
 
 namespace Vrel {
 
@@ -259,13 +260,17 @@ HRESULT ParseConnectionText(std::u16string_view text, std::u16string_view base_f
     if (!form) return E_FAIL;
     if (form == &kRemote) return ReadServer(value, base_folder, out);
     ComPtr<ILocatorWorkspaceName> name;
-    ComPtr<IWorkspaceName> workspace;
-    if (form == &kDatabase) {
-      Check(OpenWorkspaceFromDescription(value, base_folder, workspace.Out()));
-    }
     Check(CreateInstance(kLocatorWorkspaceNameClass, name.Out()));
-    Check(workspace ? name->SetWorkspaceName(workspace.Get())
-                    : name->SetPath(NormalizeFolderPath(value, base_folder).c_str()));
+    if (form == &kDatabase) {
+      ComPtr<IWorkspaceName> workspace;
+      Check(OpenWorkspaceFromDescription(value, base_folder, workspace.Out()));
+      Check(name->SetWorkspaceName(workspace.Get()));
+    } else {
+      const String folder = NormalizeFolderPath(value, base_folder);
+      // The name of a file would lead to the server of which it holds a connection.
+      if (FileExists(folder)) return FailWith(E_FAIL, folder + u" is no folder of locators.");
+      Check(name->SetPath(folder.c_str()));
+    }
     return name.CopyTo(out);
   });
 }

@@ -92,6 +92,7 @@ TEST_F(LocatorConnection, RefusesOtherTexts) {
            u"Type=Local;Path=\"a",
            u"Type=Local;Path=a=b",
            u"Type=Local;Folder=a",
+           u"Type=Local;Path=\"/proc/self/exe\"",  // a file, which could name a server
            u"Type=Other;Path=a",
            u"Kind=Local;Path=a",
            u"Local;Path=a",
