@@ -208,8 +208,11 @@ String PropertyPath(std::u16string_view name) {
 
 // A property whose name no element can have is left out.
 void WriteProperties(IPropertySet* properties, IXmlPropertySetText* metadata) {
+  ComPtr<IPropertySet> stored;
   PropertySetIterator all;
-  Check(all.Load(properties));
+  Check(CopyPropertySet(properties, stored.Out()));
+  Check(EncryptSecrets(stored.Get()));  // also those in the texts of connections
+  Check(all.Load(stored.Get()));
   Check(metadata->SetElement(kPropertiesPath, Variant(), IXmlPropertySetText::kSet));
   for (size_t i = 0; i < all.Names().size(); ++i) {
     const std::u16string_view name = ViewOfText(all.Names()[i]);

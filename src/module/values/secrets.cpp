@@ -1,5 +1,7 @@
 #include "module/values/secrets.h"
 
+#include <algorithm>
+
 #include "module/diag/locator_log.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
@@ -15,14 +17,15 @@ namespace {
 
 // Replaces each secret that holds a text by what `change` makes of it; a failure ends the walk.
 template <class Change>
-HRESULT ChangeSecrets(IPropertySet* set, Change&& change) {
+HRESULT ChangeSecrets(IPropertySet* set, Change&& change,
+                      bool (*is_secret)(std::u16string_view) = IsSecret) {
   return Guard([&] {
     PropertySetIterator all;
     Check(all.Load(set));
     for (size_t i = 0; i < all.Names().size(); ++i) {
       const BSTR name = all.Names()[i];
       String text;
-      if (!IsSecret(ViewOf(name)) || Failed(VariantToString(all.Values()[i], &text)) ||
+      if (!is_secret(ViewOf(name)) || Failed(VariantToString(all.Values()[i], &text)) ||
           text.empty()) {
         continue;
       }
@@ -58,17 +61,51 @@ String OwnerOf(IPropertySet* set, std::u16string_view name, Owner owner) {
   return property;
 }
 
-}  // namespace
-
-bool IsSecret(std::u16string_view name) {
-  for (std::u16string_view end : {u"Password", u"Credential"}) {
-    if (name.size() >= end.size() && CompareNoCase(name.substr(name.size() - end.size()), end) == 0)
-      return true;
-  }
-  return false;
+bool EndsInOneOf(std::u16string_view name, std::initializer_list<std::u16string_view> ends) {
+  return std::ranges::any_of(ends, [&](std::u16string_view end) {
+    return name.size() >= end.size() &&
+           CompareNoCase(name.substr(name.size() - end.size()), end) == 0;
+  });
 }
 
+// "CL.World.LocWks", "RD.WorkspaceString"
+bool HoldsConnection(std::u16string_view name) {
+  return EndsInOneOf(name, {u"LocWks", u"WorkspaceString"});
+}
+
+// Whoever writes such a text by hand may give a password: "Type=Remote;Conn=(ConnProps=(URL=…;PASSWORD=…))".
+HRESULT HidePasswordOfConnection(const char16_t*, const Variant& text, Variant* value) {
+  String place = ToText(text);
+  size_t at = FindNoCase(place, u"PASSWORD");
+  while (at != place.npos && (at == 0 || String(u"(; ").find(place[at - 1]) == String::npos)) {
+    at = FindNoCase(place, u"PASSWORD", at + 1);
+  }
+  if (at == place.npos) return S_OK;
+  size_t begin = at, end = at;  // of all between the same parentheses
+  for (int depth = 0; begin > 0; --begin) {
+    if (place[begin - 1] == u')') ++depth;
+    if (place[begin - 1] == u'(' && depth-- == 0) break;
+  }
+  for (int depth = 0; end < place.size(); ++end) {
+    if (place[end] == u'(') ++depth;
+    if (place[end] == u')' && depth-- == 0) break;
+  }
+  ComPtr<IPropertySet> connection;
+  BString hidden;
+  const String plain = place.substr(begin, end - begin);
+  if (Failed(ReadConnectionText(plain.c_str(), connection.Out()))) return S_OK;  // a folder's name
+  Check(WriteConnectionText(connection.Get(), hidden.Out()));
+  *value = StringToVariantChunked(place.replace(begin, end - begin, hidden.View()));
+  return S_OK;
+}
+
+}  // namespace
+
+bool IsSecret(std::u16string_view name) { return EndsInOneOf(name, {u"Password", u"Credential"}); }
+
 HRESULT EncryptSecrets(IPropertySet* set) {
+  if (const HRESULT hr = ChangeSecrets(set, HidePasswordOfConnection, HoldsConnection); Failed(hr))
+    return hr;
   return ChangeSecrets(set, [set](const char16_t* name, const Variant& text, Variant* value) {
     if (Encrypt::IsEncrypted(text)) return S_OK;
     Variant bytes;

@@ -20,7 +20,8 @@ struct IPropertySet;
 bool IsSecret(std::u16string_view name);
 
 // Encrypts all secrets of a set that will be stored, empty ones excepted. Long ones become several
-// texts, as StringToVariantChunked makes them. E_FAIL without a usable key: then store nothing.
+// texts, as StringToVariantChunked makes them. So is the password in the connection text of a place,
+// which stays so: whoever opens the connection decrypts it. E_FAIL without a usable key: then store nothing.
 HRESULT EncryptSecrets(IPropertySet* set);
 // Decrypts them again. A value that is not encrypted, as in files written by hand, stays as it is.
 // So does one that needs another user's key: the log names the property, and EncryptSecrets leaves

@@ -333,6 +333,11 @@ TEST(BareboneLocator, WritesItsPropertiesIntoMetadata) {
   ComPtr<IPropertySet> again;
   ASSERT_EQ(locator->UpdateMetadata(written.Get(), VARIANT_FALSE, again.Out()), S_OK);
   EXPECT_EQ(text_of(again.Get()), text);
+
+  locator->Set(u"CL.World.LocWks",
+               Variant(u"Type=Remote;Conn=(ConnProps=(URL=a;PASSWORD=hidden))"));
+  ASSERT_EQ(locator->UpdateMetadata(metadata.Get(), VARIANT_FALSE, again.Out()), S_OK);
+  EXPECT_THAT(text_of(again.Get()), testing::HasSubstr("(URL=a;ENCRYPTED_PASSWORD="));
   EXPECT_EQ(locator->UpdateMetadata(nullptr, VARIANT_FALSE, again.Out()), E_INVALIDARG);
 }
 

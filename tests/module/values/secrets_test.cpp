@@ -8,6 +8,7 @@
 #include "module/values/variants.h"
 #include "new_process.h"
 #include "platform/core/encrypt.h"
+#include "platform/data/names.h"
 #include "platform/data/property_set.h"
 #include "temp_folder.h"
 
@@ -62,6 +63,34 @@ TEST(Secrets, AreEncryptedWhileTheyAreStored) {
       EXPECT_EQ(TextOf(set.Get(), u"ServerCredential"), credential);
       EXPECT_EQ(TextOf(set.Get(), u"RD.Val.xPassword"), moved);
     }
+  });
+}
+
+TEST(Secrets, StandInTheTextsOfConnections) {
+  InNewProcess([] {
+    TempFolder home;
+    setenv("XDG_DATA_HOME", home.Native().c_str(), 1);
+    const String begin = u"Type=Remote;Conn=(ConnProps=(",
+                 connection = u"URL=https://localhost/(a);USER=ann;";
+    const String folder = u"Type=Local;Path=\"My password=; password\"";
+    const ComPtr<IPropertySet> set = NewPropertySet();
+    set->SetProperty(u"CL.World.LocWks",
+                     Variant(begin + connection + u"Password=(open;Sesame);SERVERTYPE={{3}}1))"));
+    set->SetProperty(u"CL.Town.LocWks", Variant(folder));
+    ASSERT_EQ(EncryptSecrets(set.Get()), S_OK);
+    const String stored = TextOf(set.Get(), u"CL.World.LocWks");
+    EXPECT_EQ(stored.find(u"Sesame"), String::npos);
+    EXPECT_EQ(TextOf(set.Get(), u"CL.Town.LocWks"), folder);
+    ASSERT_EQ(EncryptSecrets(set.Get()), S_OK);
+    EXPECT_EQ(TextOf(set.Get(), u"CL.World.LocWks"), stored);
+
+    ComPtr<IPropertySet> read;
+    ASSERT_TRUE(stored.starts_with(begin) && stored.ends_with(u"))"));
+    const String text = stored.substr(begin.size(), stored.size() - begin.size() - 2);
+    ASSERT_EQ(ReadConnectionText(text.c_str(), read.Out()), S_OK);
+    ASSERT_EQ(OpenPassword(read.Get()), S_OK);
+    EXPECT_EQ(TextOf(read.Get(), u"PASSWORD"), u"open;Sesame");
+    EXPECT_EQ(TextOf(read.Get(), u"SERVERTYPE"), u"1");
   });
 }
 
