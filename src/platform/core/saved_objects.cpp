@@ -10,7 +10,7 @@
 
 #include <algorithm>
 
-#include "platform/com/com_object.h"
+#include "platform/com/class_table.h"
 #include "platform/com/storage.h"
 #include "platform/com/value_object.h"
 #include "platform/core/create.h"
@@ -161,6 +161,13 @@ HRESULT ReadString(IStream* stream, String* out) {
   });
 }
 
+void OwnClassesAlone::CheckClass(const GUID& clsid) {
+  const auto is_it = [&](const PlatformClass& known) { return known.clsid == clsid; };
+  if (count_ > 0 && std::ranges::none_of(PlatformClasses(), is_it)) {
+    throw StatusError{CLASS_E_CLASSNOTAVAILABLE};
+  }
+}
+
 HRESULT SaveObject(IStream* stream, IUnknown* object, bool clear_dirty) {
   if (!stream) return E_INVALIDARG;
   return Guard([&] {
@@ -171,6 +178,7 @@ HRESULT SaveObject(IStream* stream, IUnknown* object, bool clear_dirty) {
     if (!saved) throw StatusError{E_NOINTERFACE};
     Check(saved->GetClassID(&clsid));
     if (clsid.IsZero()) throw StatusError{E_FAIL};  // would read as null
+    OwnClassesAlone::CheckClass(clsid);
     WriteBytes(stream, &clsid, sizeof(clsid));
     Check(saved->Save(stream, ToVariantBool(clear_dirty)));
   });
@@ -183,6 +191,7 @@ HRESULT LoadObject(IStream* stream, const GUID& iid, void** out) {
     GUID clsid;
     ReadBytes(stream, &clsid, sizeof(clsid));
     if (clsid.IsZero()) return S_OK;
+    OwnClassesAlone::CheckClass(clsid);
     ComPtr<IPersistStream> object;
     Check(HmCreateInstance(clsid, nullptr, kAnyContext, IPersistStream::kIid,
                            reinterpret_cast<void**>(object.Out())));

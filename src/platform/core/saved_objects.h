@@ -19,6 +19,20 @@ HRESULT SaveObject(IStream* stream, IUnknown* object, bool clear_dirty);
 // Makes the class, loads it, asks for the interface; a saved null gives S_OK and null.
 HRESULT LoadObject(IStream* stream, const GUID& iid, void** out);
 
+// While it lives, this thread saves and loads only objects of the layer's own classes, also within others. For
+// documents out of files: else their makers would choose which class of the host's reads their bytes.
+class OwnClassesAlone {
+ public:
+  OwnClassesAlone() { ++count_; }
+  ~OwnClassesAlone() { --count_; }
+  OwnClassesAlone(const OwnClassesAlone&) = delete;
+  OwnClassesAlone& operator=(const OwnClassesAlone&) = delete;
+  static void CheckClass(const GUID& clsid);  // throws
+
+ private:
+  static inline thread_local int count_ = 0;
+};
+
 // Scalars, texts, arrays of them, objects.
 HRESULT SaveVariant(IStream* stream, const VARIANT& value);
 HRESULT LoadVariant(IStream* stream, VARIANT* out);

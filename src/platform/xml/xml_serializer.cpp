@@ -153,6 +153,7 @@ void PutStream(IXMLDOMNode* element, IUnknown* object) {
   const ComPtr<IStream> stream = NewMemoryStream();
   uint64_t size = 0;
   if (!stream) throw std::bad_alloc();
+  const OwnClassesAlone known;
   Check(SaveObject(stream.Get(), object, false));
   Check(stream->GetSize(&size));
   if (size > std::numeric_limits<int>::max() / 2) throw StatusError{E_FAIL};
@@ -183,6 +184,7 @@ ComPtr<IUnknown> ReadStream(IXMLDOMNode* element) {
   if (!stream) throw std::bad_alloc();
   Check(stream->Write(bytes.data(), static_cast<uint32_t>(size), nullptr));  // with a few zeros
   Check(stream->Seek(0, IStream::kBegin, nullptr));
+  const OwnClassesAlone known;
   ComPtr<IUnknown> object;
   Check(LoadObject(stream.Get(), IUnknown::kIid, reinterpret_cast<void**>(object.Out())));
   return object;

@@ -1,5 +1,5 @@
-// Objects as XML and back: field collections, fields, property sets, and every other class that can
-// be saved.
+// Objects as XML and back: field collections, fields, property sets, and every other class of the
+// layer that can be saved.
 //
 //   XmlSerializer document(element);                                  // writing a member
 //   HRESULT hr = document.WriteObject(u"Fields", u"Fields", fields);

@@ -1,3 +1,5 @@
+#include "class_for_test.h"
+#include "platform/com/value_object.h"
 #include "platform/core/create.h"
 #include "platform/data/arrays.h"
 #include "platform/data/property_set.h"
@@ -123,6 +125,35 @@ TEST(ObjectXmlSerializer, RefusesWhatItCannotRead) {
         << ToUtf8(each.xml);
     EXPECT_FALSE(read);
   }
+}
+
+class ClassOfTheHost final : public ValueObject<ClassOfTheHost, IClassIdentifier> {
+ public:
+  static constexpr GUID kClass = Uuid("11111111-1111-1111-1111-111111111111");
+  static inline int made = 0;
+  ClassOfTheHost() { ++made; }
+  HRESULT Put(const GUID&) override { return S_OK; }
+  HRESULT Get(GUID*) override { return S_OK; }
+  void CopyFrom(const ClassOfTheHost&) {}
+  bool Equals(const ClassOfTheHost&) const { return true; }
+  void SaveContent(IStream*) const {}
+  void LoadContent(IStream*) {}
+};
+
+// Whoever wrote the document would choose what reads his bytes.
+TEST(ObjectXmlSerializer, KnowsNoClassesOfTheHost) {
+  const ClassForTest<ClassOfTheHost, ClassOfTheHost::kClass> known;
+  for (const char16_t* document :
+       {u"<Stream>ERERERERERERERERERERERER</Stream>",
+        u"<Stream>YWArjwCr0hGH9AAA+HUXIAEAAAARERERERERERERERERERER</Stream>"}) {  // in an array
+    ComPtr<IUnknown> read;
+    EXPECT_TRUE(Failed(NewSerializer()->ReadObject(document, nullptr, nullptr, read.Out())));
+  }
+  EXPECT_EQ(0, ClassOfTheHost::made);
+  // Nor is a document written that could not be read.
+  BString text;
+  EXPECT_TRUE(
+      Failed(NewSerializer()->WriteObject(MakeObject<ClassOfTheHost>()->Identity(), text.Out())));
 }
 
 TEST(XmlSerializer, FindsMembersByNameInAnyOrder) {
