@@ -369,7 +369,7 @@ void AddressColumns::Choose(const std::vector<std::string>& chosen) {
     const String field = ToWide(is_exact ? text.substr(0, sign) : ""),
                  name = ToWide(is_exact ? text.substr(sign + 1) : text);
     if (FindField(table_.Get(), name.c_str()) < 0) {
-      throw Trouble("The table " + path_ + " has no column \"" + ToUtf8(name) + "\"; it has " +
+      throw Trouble("The table " + path_ + " has no column " + Excerpt(ToUtf8(name)) + "; it has " +
                     ListColumns(table_.Get()));
     }
     auto column = std::ranges::find(columns_, name, &Column::column);
@@ -407,7 +407,8 @@ void AddressColumns::TakeFor(const String& name, Column* column) {
   const auto field = std::ranges::find_if(
       fields_, [&](const Field& each) { return CompareNoCase(each.name, name) == 0; });
   if (field == fields_.end()) {
-    throw Trouble("This locator has no field \"" + ToUtf8(name) + "\"; it has " + ListFields());
+    throw Trouble("This locator has no field " + Excerpt(ToUtf8(name)) + "; it has " +
+                  ListFields());
   }
   field->chosen.push_back(column->column);
   // And nothing else: "X-St" may be a street, and no state.
@@ -464,7 +465,7 @@ Command AddressColumns::CommandFor(const String& kind) const {
 void AddressColumns::AskWhich(const String& kind, const StringArray& columns) const {
   std::string choice;
   for (const String& column : columns) Append(&choice, ForShell(ToUtf8(column)).Text(), " or ");
-  throw Trouble("Several columns of " + path_ + " may be the " + ToUtf8(kind) +
+  throw Trouble("Several columns of " + path_ + " may be the " + Excerpt(ToUtf8(kind)) +
                     ". End this command with the one that is meant, " + choice,
                 CommandFor(kind));
 }
@@ -660,7 +661,7 @@ void AddressColumns::Tell() const {
   for (const Field& field : fields_) {
     if (!field.pieces.empty()) {
       const StringArray columns = NamesOf(field.pieces);
-      Append(&taken, ToUtf8(field.name) + " from " + Joined(columns, " and "), ", ");
+      Append(&taken, Excerpt(ToUtf8(field.name)) + " from " + Joined(columns, u" and "), ", ");
     } else if (!is_line_ && !field.is_line) {
       missing.push_back(field.name);
     }

@@ -47,8 +47,8 @@ bool IsHouseNumber(std::u16string_view text) {
 
 std::string TellOddNumbers(const CellsAlike& numbers) {
   return "In " + Counted(numbers.rows, "row", "rows") +
-         " the house number cannot be used, such as \"" + Excerpt(ToUtf8(numbers.first)) +
-         "\" in the column " + Excerpt(ToUtf8(numbers.column)) +
+         " the house number cannot be used, such as " + Excerpt(ToUtf8(numbers.first)) +
+         " in the column " + Excerpt(ToUtf8(numbers.column)) +
          ": no such row will be found by it. Where a spreadsheet has changed the numbers, format "
          "their column as text and fill it again.";
 }

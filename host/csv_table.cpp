@@ -234,9 +234,8 @@ std::vector<Remark> CsvTable::Remarks() const {
   for (const Column& column : all_) {
     const bool is_house = column.houses > 0 && HasNumberAndStreet(ToWide(column.name));
     if (!is_house && !IsFraction(column.name)) continue;
-    remarks.push_back(
-        {"The first line has \"" + Excerpt(column.name) +
-         "\" in place of a name: write a line with the names of the columns above it"});
+    remarks.push_back({"The first line has " + Excerpt(column.name) +
+                       " in place of a name: write a line with the names of the columns above it"});
     break;
   }
   const auto tell = [&](const CsvFile::Rows& rows, const char* one, const char* several,

@@ -19,7 +19,6 @@
 #include "interfaces/locators/completer.h"
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/names/locator_name.h"
-#include "platform/com/failure.h"
 #include "platform/core/plain_text.h"
 #include "platform/data/rows.h"
 #include "platform/data/sqlite.h"
@@ -78,12 +77,6 @@ void Write(FILE* stream, const std::string& sentence, const Command& command,
 }  // namespace
 
 std::string Plain(const std::string& text) { return ToUtf8(VisibleText(ToWide(text))); }
-
-std::string Excerpt(const std::string& text) {
-  constexpr size_t kMost = 40;
-  const String whole = ToWide(text);
-  return whole.size() <= kMost ? ToUtf8(whole) : ToUtf8(whole.substr(0, kMost)) + "…";
-}
 
 void Print(const std::string& sentence, const Command& command) {
   Write(stdout, sentence, command);
@@ -311,7 +304,7 @@ ComPtr<ITable> OpenTable(const std::string& path) {
   const HRESULT hr = file->OpenTable(ToWide(at.table).c_str(), table.Out());
   if (hr == kTableNotFound) {
     const StringArray names = TablesOf(file.Get(), at.file);
-    throw Trouble("The file " + at.file + " has no table \"" + at.table + "\"" +
+    throw Trouble("The file " + at.file + " has no table " + Excerpt(at.table) +
                   (names.empty() ? "" : "; it has " + Joined(names)));
   }
   Must(hr, "The table " + path + " cannot be opened");
@@ -334,8 +327,8 @@ NewTable::NewTable(const std::string& path) : written_(path), path_(path, /*writ
   const auto file = OpenFile(path_.file).As<ITableStore>();
   const HRESULT hr = file->OpenTable(ToWide(path_.table).c_str(), old.Out());
   if (Succeeded(hr)) {
-    throw Trouble("The file " + path_.file + " already has a table \"" + path_.table +
-                  "\": choose another name, or a new file");
+    throw Trouble("The file " + path_.file + " already has a table " + Excerpt(path_.table) +
+                  ": choose another name, or a new file");
   }
   if (hr != kTableNotFound) Must(hr, "The table " + path + " cannot be opened");
   SetErrorInfo(nullptr);
@@ -356,7 +349,8 @@ void NewTable::Create(IFields* fields) {
     SetErrorInfo(nullptr);
   }
   const ComPtr<IWorkspace> file = OpenFile(path_.file);
-  const std::string sentence = "The table \"" + path_.table + "\" cannot be made in " + path_.file;
+  const std::string sentence =
+      "The table " + Excerpt(path_.table) + " cannot be made in " + path_.file;
   session_ = file.As<IEditSession>();
   Must(session_->StartEditing(VARIANT_FALSE), sentence);
   Must(file.As<ITableStore>()->CreateTable(ToWide(path_.table).c_str(), fields, nullptr, nullptr,
@@ -368,7 +362,7 @@ void NewTable::Keep(ITrackCancel* tracker) {
   const WaitNotice notice(path_.file);
   const CancelScope scope(tracker, CancelScope::kEndsCommits);
   const std::string sentence =
-      "The table \"" + path_.table + "\" cannot be written into " + path_.file;
+      "The table " + Excerpt(path_.table) + " cannot be written into " + path_.file;
   const bool may_replace = AsPrivateAs::MayReplace(path_.file, FileRights(path_.file));
   Must(may_replace ? S_OK : E_ACCESSDENIED, sentence);
   HRESULT hr = E_ABORT;
@@ -441,7 +435,7 @@ ComPtr<ILocator> OpenLocator(const std::string& path) {
   const HRESULT hr =
       OpenLocatorFolder(at.folder)->GetLocator(ToWide(at.name).c_str(), locator.Out());
   if (hr == kLocatorNotFound) {
-    throw Trouble("The folder " + at.folder + " has no locator \"" + at.name + "\"");
+    throw Trouble("The folder " + at.folder + " has no locator " + Excerpt(at.name));
   }
   Must(hr, "The locator " + path + " cannot be opened");
   return locator;
@@ -479,8 +473,8 @@ NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : NewLocatorFolder(p
     BString text;
     name->GetName(text.Out());
     const std::string stored = ToUtf8(text);  // letter case aside, the same
-    const std::string sentence =
-        "The folder " + folder + " already has a locator \"" + stored + "\": choose another name";
+    const std::string sentence = "The folder " + folder + " already has a locator " +
+                                 Excerpt(stored) + ": choose another name";
     // The files of an index may be moved; those of a composite name places beside them.
     if (std::filesystem::exists(folder_ + '/' + stored + ".lox")) {
       throw Trouble(
@@ -524,12 +518,6 @@ std::vector<ComPtr<IPropertySet>> SetsIn(IArray* array) {
 bool IsIn(const StringArray& texts, std::u16string_view text) {
   return std::ranges::any_of(texts,
                              [&](const String& each) { return CompareNoCase(each, text) == 0; });
-}
-
-std::string Joined(const StringArray& texts, const char* between) {
-  std::string all;
-  for (const String& text : texts) all += (all.empty() ? "" : between) + Excerpt(ToUtf8(text));
-  return all;
 }
 
 StringArray TextsOf(const VARIANT& value) {

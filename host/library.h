@@ -13,6 +13,7 @@
 
 #include "interfaces/locators/locator.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
@@ -28,8 +29,8 @@ using namespace Vrel;
 
 // ---- What the user reads -----------------------------------------------------------------------
 //
-// All of it is printed line by line. Names, addresses and other texts in it come from files of others: they
-// neither begin a new line, where they could look like advice of ours, nor hold what a terminal obeys. There a long
+// All of it is printed line by line. Names, addresses and other texts in it come from files of others: they stand there
+// as an Excerpt, and neither begin a new line, where they could look like advice of ours, nor hold what a terminal obeys. There a long
 // sentence goes on behind eight blanks. No sentence has more than two blanks in a row, which could fill a line where
 // another program shows the output. Long texts still can there: it breaks lines anywhere.
 
@@ -39,8 +40,6 @@ std::string Plain(const std::string& text);
 inline size_t ColumnsOf(std::u16string_view text) {
   return text.size() + std::ranges::count_if(text, [](char16_t each) { return each >= 0x80; });
 }
-// A name or value from a file as it stands in a sentence: its first 40 letters.
-std::string Excerpt(const std::string& text);
 
 // A command to copy, or a part of one. Only what this program says itself stands there as it is written. Any other text
 // has to be an argument first, in quotes where a shell would read more than a text in it: see ForShell.
@@ -214,7 +213,9 @@ void Append(Text* list, const Text& text, const typename Text::value_type* betwe
 // Whether a text is in a list, letter case aside.
 bool IsIn(const StringArray& texts, std::u16string_view text);
 // Several texts for a sentence, each as an Excerpt: not for conditions or commands.
-std::string Joined(const StringArray& texts, const char* between = ", ");
+inline std::string Joined(const StringArray& texts, const char16_t* between = u", ") {
+  return ToUtf8(Excerpt(texts, between));
+}
 
 // Visits each field: visit(IField*, name, type).
 template <class Visit>

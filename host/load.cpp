@@ -192,7 +192,7 @@ class Shapes {
   }
   ComPtr<IGeometry> ReadWkt() {
     const std::string& text = file_->row()[*wkt_];
-    const auto begin = [&] { return "\"" + Excerpt(text) + "\""; };
+    const auto begin = [&] { return "the value " + Excerpt(text); };
     if (text.empty()) return nullptr;
     ComPtr<IGeometry> geometry;
     if (Failed(GeometryFromWkb(ToWkb(text), wgs84_.Get(), geometry.Out()))) {
@@ -229,7 +229,7 @@ class Shapes {
     constexpr double kNearest = 1e4;  // in metres or feet; -9999 means "unknown"
     const std::string &text = file_->row()[column], &name = file_->columns()[column];
     if (text == name) return {"the names of the columns stand there again: delete that line"};
-    const std::string what = "\"" + Excerpt(text) + "\" in the column " + Excerpt(name) +
+    const std::string what = "the value " + Excerpt(text) + " in the column " + Excerpt(name) +
                              " is no number of degrees up to " +
                              std::to_string(static_cast<int>(limit));
     const double value = ToDegrees(text, kFarthest).value_or(0);

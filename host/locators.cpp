@@ -13,7 +13,6 @@
 #include "interfaces/workspaces/names/locator_name.h"
 #include "library.h"
 #include "platform/com/com_object.h"
-#include "platform/com/failure.h"
 #include "platform/system/privacy.h"
 #include "progress.h"
 #include "styles.h"
@@ -72,8 +71,8 @@ void RefuseSecondStyle(ILocatorWorkspace* styles, const std::string& name) {
     count += CompareNoCase(text, ToWide(name)) == 0;
   }
   if (count < 2) return;
-  throw Trouble("Several styles are called \"" + name +
-                "\": rename or remove all but the right one");
+  throw Trouble("Several styles are called " + Excerpt(name) +
+                ": rename or remove all but the right one");
 }
 
 }  // namespace
@@ -88,7 +87,7 @@ void Create(const std::string& path, const std::string& style_name,
     throw Trouble(ToUtf8(ReasonOf(opened)) + " \"" + program_invocation_name +
                   " styles\" lists all that can be read");
   }
-  Must(opened, "The style \"" + style_name + "\" cannot be used");
+  Must(opened, "The style " + Excerpt(style_name) + " cannot be used");
   RefuseSecondStyle(styles.Get(), style_name);
   const ComPtr<ILocator> style = found.As<ILocator>();
   std::vector<std::string> command = {"create", path, style_name};

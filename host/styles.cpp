@@ -74,7 +74,7 @@ struct TableRole {
 // The tables that a style needs. Throws a Trouble for one whose definition has a fault.
 std::vector<TableRole> TablesOf(ILocator* style) {
   std::vector<TableRole> all;
-  const std::string sentence = "The style " + NameOf(style) + " cannot be used";
+  const std::string sentence = "The style " + Excerpt(NameOf(style)) + " cannot be used";
   SetErrorInfo(nullptr);
   const auto tables = ComPtr<ILocator>(style).As<IReferenceDataTables>();
   ComPtr<IEnumReferenceDataTable> list;
@@ -215,9 +215,9 @@ int64_t TellTable(const TableRole& table) {
   for (const Role& role : table.roles) {
     const std::string column = Excerpt(ToUtf8(role.column));
     if (column.empty())
-      Append(&empty, role.name, ", ");
+      Append(&empty, Excerpt(role.name), ", ");
     else
-      Append(&played, role.name + "=" + column, ", ");
+      Append(&played, Excerpt(role.name) + "=" + column, ", ");
   }
   Print(path + ": " + played);
   if (!empty.empty()) PrintBelow("without a column: " + empty);
@@ -257,7 +257,7 @@ int64_t TellTable(const TableRole& table) {
   // In Queens "37-50" is one house, and so is "37-39" there.
   if (ranges.rows > 0 && ranges.rows * 2 >= pairs.rows) {
     PrintBelow("In " + Counted(ranges.rows, "row", "rows") +
-               " the house number stands for several, such as " + ToUtf8(ranges.first) +
+               " the house number stands for several, such as " + Excerpt(ToUtf8(ranges.first)) +
                ": one of them alone will be taken for a neighbour. " +
                WayToEach(path, ranges.column));
   }
@@ -317,8 +317,8 @@ void AssignColumns(TableRole* table, const Command& command,
     role.column = columns.ColumnFor(ToWide(role.name));
     if (role.column.empty() && role.usual.empty()) role.column = found.Str();
     Must(role.field.As<IReferenceDataFieldEdit>()->SetFieldName(role.column.c_str()),
-         "The role \"" + role.name + "\" does not take the column \"" +
-             Excerpt(ToUtf8(role.column)) + "\"");
+         "The role " + Excerpt(role.name) + " does not take the column " +
+             Excerpt(ToUtf8(role.column)));
     if (!role.is_required || !role.column.empty()) continue;
     if (role.is_shape && ShapeType(data) == 0) {
       const bool are_lines =
@@ -344,7 +344,7 @@ void AssignColumns(TableRole* table, const Command& command,
     throw Trouble("The table " + path + " has the numbers and the streets in one column, " +
                   Excerpt(ToUtf8(*both)) + ". " + WayToSplit(sample, path, *both));
   }
-  throw Trouble("No column of " + path + " seems to play the role " + Joined(lacking, " or ") +
+  throw Trouble("No column of " + path + " seems to play the role " + Joined(lacking, u" or ") +
                     ": it has " + ListColumns(data) + ". Name the one that does",
                 command + options);
 }
@@ -359,7 +359,7 @@ std::string RoleOf(const std::vector<TableRole>& tables, const std::string& path
   std::string names;
   for (const TableRole& table : tables) {
     if (tables.size() == 1 || table.name == (holds_lines ? "streets" : "houses")) return table.name;
-    Append(&names, table.name, " or ");
+    Append(&names, Excerpt(table.name), " or ");
   }
   throw Trouble("The table " + path + " needs its role, which is " + names + ", as in " +
                 ForShell("ROLE=" + path).Text());
@@ -382,7 +382,7 @@ std::map<std::string, std::string> ReadChoices(const std::vector<TableRole>& tab
     const auto known = std::ranges::find_if(
         names, [&](const String& name) { return CompareNoCase(name, ToWide(named)) == 0; });
     if (known == names.end()) {
-      throw Trouble("The style has no role \"" + named + "\"; it has " + Joined(names));
+      throw Trouble("The style has no role " + Excerpt(named) + "; it has " + Joined(names));
     }
     const std::string role = ToUtf8(*known);
     if (const auto other = chosen.emplace(role, one); !other.second) {
@@ -417,7 +417,7 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments,
     const auto is_chosen = [&](const Role& role) { return chosen.contains(role.name); };
     if (choice == chosen.end()) {
       if (!table.is_required && std::ranges::none_of(table.roles, is_chosen)) continue;
-      throw Trouble("The table " + table.name + " is missing: name it, as in " +
+      throw Trouble("The table " + Excerpt(table.name) + " is missing: name it, as in " +
                     ForShell(table.name + "=town.gpkg/" + table.name).Text());
     }
     const TablePath from(choice->second);
@@ -430,7 +430,7 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments,
                     CommandToJoin(tables, chosen));
     }
     Must(table.table.As<IReferenceDataTableEdit>()->SetDataset(table.data.Get()),
-         "The table " + table.path + " does not suit the style " + NameOf(style));
+         "The table " + table.path + " does not suit the style " + Excerpt(NameOf(style)));
     AssignColumns(&table, command, chosen);
   }
   if (!first) throw Trouble("No table was named");
@@ -449,7 +449,7 @@ void ListStyles() {
     BString description;
     style->GetDescription(description.Out());
     // Nothing that a style's maker has chosen stands alone in a line, like advice of this program.
-    Print(Quoted(NameOf(style.Get())).Text() + ": " + ToUtf8(description));
+    Print(Quoted(NameOf(style.Get())).Text() + ": " + Excerpt(ToUtf8(description)));
     std::vector<TableRole> tables;
     try {
       tables = TablesOf(style.Get());
@@ -457,14 +457,12 @@ void ListStyles() {
       PrintBelow(std::string("! ") + trouble.what());
     }
     for (const TableRole& table : tables) {
-      if (tables.size() > 1) PrintBelow(mark(table.is_required) + table.name + "=TABLE");
+      if (tables.size() > 1) PrintBelow(mark(table.is_required) + Excerpt(table.name) + "=TABLE");
       for (const Role& role : table.roles) {
         StringArray names = role.usual;
-        if (names.size() > kShownNames) {
-          names.resize(kShownNames);
-          names.push_back(u"...");
-        }
-        PrintBelow(mark(role.is_required) + role.name + ": " + Joined(names));
+        names.resize(std::min(names.size(), kShownNames));
+        PrintBelow(mark(role.is_required) + Excerpt(role.name) + ": " + Joined(names) +
+                   (role.usual.size() > kShownNames ? ", ..." : ""));
       }
     }
   }

@@ -149,9 +149,8 @@ void MainIndexBuild::CheckAreStored(IUnknownEnum* spatial_indexes,
     int64_t columns = 0, rows = 0;
     Check(item.As<ISpatialIndexDesc>()->GetDescription(&field, &name, &columns, &rows));
     if (std::ranges::find(stored, field) != stored.end()) continue;
-    throw StatusError{FailWith(E_FAIL, u"The field " + String(name) +
-                                           u" has a spatial index, but no reverse_relationship "
-                                           u"stores it.")};
+    throw StatusError{FailWith(
+        E_FAIL, u"The field %s has a spatial index, but no reverse_relationship stores it.", name)};
   }
 }
 

@@ -168,9 +168,10 @@ HRESULT CompositeLocator::SetOutputTimingInfo(VARIANT_BOOL output) {
 HRESULT CompositeLocator::PrepareChange() {
   if (matchers_ == 0) return S_OK;
   return Guard([&] {
-    return FailWith(E_ACCESSDENIED, Format(u"The composite locator \"%s\" is matching a table: it "
-                                           u"cannot be changed until that is done.",
-                                           name_));
+    return FailWith(
+        E_ACCESSDENIED,
+        u"The composite locator %s is matching a table: it cannot be changed until that is done.",
+        name_);
   });
 }
 
@@ -198,7 +199,8 @@ HRESULT CompositeLocator::SetReverseDistance(double distance) {
 
 HRESULT CompositeLocator::ReportError(HRESULT code, std::u16string_view participant,
                                       std::u16string_view locator_name) {
-  String text = Format(ModuleMessage(1027), participant, locator_name);
+  const auto shown = [](std::u16string_view name) { return String(Trim(Excerpt(name), u"\"")); };
+  String text = Format(ModuleMessage(1027), shown(participant), shown(locator_name));  // with marks
   ComPtr<IErrorInfo> reason;
   GetErrorInfo(reason.Out());
   if (reason.As<IErrorList>()) {

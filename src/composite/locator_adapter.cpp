@@ -65,8 +65,8 @@ HRESULT LocatorAdapter::GetSharedAdapter(ILocatorWorkspace* workspace, const Str
     SetErrorInfo(nullptr);
     const HRESULT hr = Guard([&] { adapter = MakeObject<LocatorAdapter>(locator); });
     if (Failed(hr)) {
-      return ExplainFailure(hr, u"The locator \"" + locator_name +
-                                    u"\" cannot be copied, and so it can have no \"Adapter\".");
+      return ExplainFailure(
+          hr, u"The locator %s cannot be copied, and so it can have no \"Adapter\".", locator_name);
     }
     registry->adapters.push_back(
         {key, locator_name, ComPtr(workspace), adapter, OnBehalfOf::Current()});

@@ -100,7 +100,7 @@ String IdentityOf(const String& folder, String name) {
 }
 
 String NotValid(const String& property) {
-  return u"The composite locator has no valid " + property + u'.';
+  return Sentence(u"The composite locator has no valid %s.", property);
 }
 
 // Throws a StatusError that names the required property when `hr` is a failure.
@@ -195,9 +195,8 @@ void CompositeLocator::ReadParticipants(Setup* setup) {
   HRESULT hr = S_OK;
   for (const String& name : names) {
     if (reading.composites.size() > 1 && ++reading.below > kMostBelow) {
-      hr = FailWith(E_FAIL, Format(u"The composite locators below \"%s\" have more than %d "
-                                   u"participants.",
-                                   reading.composites[0]->name_, kMostBelow));
+      hr = FailWith(E_FAIL, u"The composite locators below %s have more than %d participants.",
+                    reading.composites[0]->name_, kMostBelow);
       break;
     }
     std::shared_ptr<WL> participant;
@@ -232,9 +231,9 @@ void CompositeLocator::CountUses(const StringArray& names) const {
     if (key.empty()) continue;
     reading.most_uses = std::max(reading.most_uses, ++reading.uses[key]);
     if (reading.most_uses <= kMostUses) continue;
-    throw StatusError{FailWith(E_FAIL, Format(u"The composite locator \"%s\" asks the locator "
-                                              u"\"%s\" more than %d times.",
-                                              reading.composites[0]->name_, locator, kMostUses))};
+    throw StatusError{FailWith(E_FAIL,
+                               u"The composite locator %s asks the locator %s more than %d times.",
+                               reading.composites[0]->name_, locator, kMostUses)};
   }
 }
 
@@ -315,13 +314,14 @@ HRESULT CompositeLocator::ReadInputMapping(IFields* address_fields, WL* particip
       if (entry.empty()) continue;
       const int32_t at = FindField(address_fields, entry.c_str());
       if (at < 0) {
-        return FailWith(kFieldNotFound, u"The composite has no field \"" + entry + u"\".");
+        return FailWith(kFieldNotFound, u"The composite has no field %s.", entry);
       }
       ComPtr<IField> field, own_field;
       BString alias, own_name;
       if (HRESULT hr = own_fields->GetField(static_cast<int32_t>(i), own_field.Out()); Failed(hr)) {
-        return FailWith(hr, u"It has no field for \"" + entry +
-                                u"\". If its data have changed, combine the locators anew.");
+        return FailWith(
+            hr, u"It has no field for %s. If its data have changed, combine the locators anew.",
+            entry);
       }
       Check(own_field->GetName(own_name.Out()));
       Check(address_fields->GetField(at, field.Out()));

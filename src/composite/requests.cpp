@@ -59,8 +59,7 @@ void CompositeLocator::ChooseByName(std::u16string_view name, Choice* out) const
   if (at < 0) {
     StringArray names;
     for (const auto& participant : setup_.participants) names.push_back(participant->name);
-    Check(FailWith(E_FAIL, u"\"Loc_name\" says \"" + String(name) +
-                               u"\", but the participants are " + Join(names, u", ") + u'.'));
+    Check(FailWith(E_FAIL, u"\"Loc_name\" says %s, but the participants are %s.", name, names));
   }
   out->participants = {{setup_.participants[at].get()}};
 }

@@ -89,7 +89,7 @@ String ParticipantHasFailed(const WL& participant, HRESULT status) {
   GetErrorInfo(told.Out());
   const String reason = ReasonOf(status);
   SetErrorInfo(told.Get());
-  return u"The participant \"" + String(participant.name) + u"\" has failed: " + reason;
+  return Sentence(u"The participant %s has failed: %s", participant.name, Sentence(reason));
 }
 
 bool WL::Takes(IPropertySet* request) const {

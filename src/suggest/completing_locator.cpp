@@ -85,8 +85,8 @@ std::vector<CGGCompleter::Settings> ReadParticipants(IPropertySet* properties,
     index.config_folder = has_config ? NormalizeFolderPath(path, folder) : folder;
   }
   if (!participants.empty()) return participants;
-  throw StatusError{FailWith(
-      E_UNEXPECTED, u"The folder of the suggestions is missing: CL." + names[0] + u".LocWks.")};
+  throw StatusError{
+      FailWith(E_UNEXPECTED, u"The folder of the suggestions is missing: CL.%s.LocWks.", names[0])};
 }
 
 }  // namespace

@@ -405,7 +405,7 @@ TEST_P(TableTest, AParticipantThatFailsForRowAfterRowFailsTheTable) {
     if (is_on_server) PutOnServer(u"Streets");
     At(u"Streets").status = E_FAIL;
     EXPECT_EQ(E_FAIL, Run(Addresses(400), MakeObject<Answered>(MakeFields(kOutput))));
-    EXPECT_THAT(ErrorText(), testing::HasSubstr("The participant \"Streets\" has failed"));
+    EXPECT_THAT(ErrorText(), testing::HasSubstr("The participant Streets has failed"));
     At(u"Streets").status = S_OK;
   }
 }
@@ -595,9 +595,8 @@ TEST_P(TableTest, CompositesWithinCompositesFailAndRecoverAsOne) {
     const auto answered = MakeObject<Answered>(MakeFields(kOutput));
     EXPECT_EQ(status, Run(Addresses(kCount), answered));
     if (Failed(status)) {
-      EXPECT_EQ(
-          ErrorText(),
-          "The participant \"Streets\" has failed: Not allowed, or locked by another program.");
+      EXPECT_EQ(ErrorText(),
+                "The participant Streets has failed: Not allowed, or locked by another program.");
       continue;
     }
     EXPECT_EQ(expected, std::multiset<std::string>(answered->rows.begin(), answered->rows.end()));

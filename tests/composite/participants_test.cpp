@@ -66,13 +66,13 @@ TEST_F(Participants, ABadDefinitionFailsEveryRequest) {
   } cases[] = {
       {u"CL.Points.Name", Variant(u"Roads"), "80040215",
        "Participating locator \"Points\" [Roads]"},
-      {u"CL.Points.Input", Variant(NewPropertySet()), "80004005", "no valid CL.Points.Input."},
+      {u"CL.Points.Input", Variant(NewPropertySet()), "80004005", "no valid \"CL.Points.Input\"."},
       {u"CL.Points.LocWks", Variant(u"somewhere"), "80004005",
-       "\"Points\" [Points]: The composite locator has no valid CL.Points.LocWks."},
+       "\"Points\" [Points]: The composite locator has no valid \"CL.Points.LocWks\"."},
       {u"CL.Points.Input", Variant(u"Avenue"), "80040653",
-       "\"Points\" [Points]: The composite has no field \"Avenue\"."},
+       "\"Points\" [Points]: The composite has no field Avenue."},
       {u"CL.Points.Input", StringArrayToSafeArray({u"", u"", u"City"}), "80070057",
-       "\"Points\" [Points]: It has no field for \"City\"."},
+       "\"Points\" [Points]: It has no field for City."},
       {u"CL.Points.Select", Variant(u"ZIP = 1"), "80040358", ""},
       {u"CL.Points.Select", Variant(u"City ="), "80040207", ""},
       {u"CL.SR.Descr", Variant(u""), "80070057", ""},
@@ -172,7 +172,7 @@ TEST_F(Participants, CompositesWithinCompositesAreLimited) {
   At(u"Broken").fields = {u"Avenue"};
   EXPECT_EQ(ask(10, 1, false, {u"Broken"}), "80040653");
   EXPECT_EQ(At(u"Broken").opened, 1);
-  EXPECT_THAT(ErrorText(), HasSubstr("The composite has no field \"Avenue\""));
+  EXPECT_THAT(ErrorText(), HasSubstr("The composite has no field Avenue"));
 }
 
 // A small file could name one large locator very often. There may be one for each county, though.
@@ -182,7 +182,7 @@ TEST_F(Participants, AreManyOnlyWhenTheyDiffer) {
   Store(u"Counties", Definition(names).Get());
   Use(Definition({u"Counties"}).Get());
   EXPECT_EQ(Geocode({}), "80004005");
-  EXPECT_THAT(ErrorText(), HasSubstr("below \"Town\" have more than 1000 participants"));
+  EXPECT_THAT(ErrorText(), HasSubstr("below Town have more than 1000 participants"));
   names.resize(301);
   Use(Definition(names).Get());
   EXPECT_EQ(Geocode({}), "U");
@@ -201,7 +201,7 @@ TEST_F(Participants, AreManyOnlyWhenTheyDiffer) {
       EXPECT_LE(At(u"P0").opened, 300);
     }
   }
-  EXPECT_THAT(ErrorText(), HasSubstr("asks the locator \"P0\" more than 300 times"));
+  EXPECT_THAT(ErrorText(), HasSubstr("asks the locator P0 more than 300 times"));
 
   // Nor do other names for its files make it another one.
   names = {u"P0"};

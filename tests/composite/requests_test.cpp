@@ -204,7 +204,7 @@ TEST_P(Requests, CanNameTheirParticipantOrACategory) {
   EXPECT_EQ(with(u"Loc_name", Variant(u"STREETS")), "Streets: Oak");
   EXPECT_EQ(At(u"Streets").requests.back(), "") << "a composite would look for itself in itself";
   EXPECT_EQ(with(u"Loc_name", Variant(u"Roads")), " 80004005");
-  EXPECT_EQ(ErrorText(), "\"Loc_name\" says \"Roads\", but the participants are Points, Streets.");
+  EXPECT_EQ(ErrorText(), "\"Loc_name\" says Roads, but the participants are Points, Streets.");
   EXPECT_EQ(with(u"Loc_name", Variant::Null()), " 80004005");
   Answer(u"St. Ives", {u"Ash"});
   Define({u"Points", u"St. Ives"});
@@ -230,7 +230,7 @@ TEST_P(Requests, AFailureComesWithWhatWasFoundBeforeIt) {
   At(u"Streets").status = E_ACCESSDENIED;
   EXPECT_EQ(Candidates(), "Points: Elm 80070005");
   EXPECT_EQ(ErrorText(),
-            "The participant \"Streets\" has failed: Not allowed, or locked by another program.");
+            "The participant Streets has failed: Not allowed, or locked by another program.");
   EXPECT_EQ(Geocode({}), "Points: Elm");
   At(u"Points").status = E_FAIL;
   ComPtr<IPropertySet> match;

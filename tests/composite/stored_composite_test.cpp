@@ -111,7 +111,7 @@ TEST_F(StoredComposite, SaysWhatOnlyItsParticipantsHave) {
   ComPtr<ILocator> locator;
   ASSERT_EQ(S_OK, town->GetLocator(u"Town", locator.Out()));
   EXPECT_EQ(E_UNEXPECTED, locator.As<IGeocodingProperties>()->SetMinimumMatchScore(90));
-  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("\"MinimumMatchScore\": each of its"));
+  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("MinimumMatchScore: each of its"));
 }
 
 TEST_F(StoredComposite, APackageNeedsNothingOfTheOriginal) {

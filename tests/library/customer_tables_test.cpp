@@ -10,6 +10,7 @@
 #include "http_server.h"
 #include "library.h"
 #include "library/console_host.h"
+#include "platform/com/failure.h"
 #include "platform/data/arrays.h"
 #include "platform/data/rows.h"
 
@@ -58,11 +59,11 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
             "Street from BillingStreet, City from BillingCity, Zip from BillingPostalCode\n"
             "  without a column: State\n"},
            {"name,addr:housenumber,addr:street,addr:city", "Rose,12,Elm St,Dover",
-            "Street from addr:housenumber and addr:street, City from addr:city\n"},
+            "Street from \"addr:housenumber\" and \"addr:street\", City from \"addr:city\"\n"},
            {"Home Address Line 1,Home Address City,Work Address", "12 Elm St,Dover,",
-            "City from Home Address City\n"},
+            "City from \"Home Address City\"\n"},
            {"Email Address,Customer No,Customer Address,City", "a@example.org,4711,12 Elm St,Dover",
-            "Street from Customer Address, City from City\n"},
+            "Street from \"Customer Address\", City from City\n"},
            {"Address,Location,City", "ann@example.org,12 Elm St,Dover",
             "Street from Location, City from City\n"},
            {"Building Number,Address,City,Zone,Postal", "3,12 Elm St,Dover,R-2,04997",
@@ -72,18 +73,20 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
            {"Street,Address,City", "Elm St,12 Elm St,Dover",
             "Street from Address, City from City\n"},
            {"Address,City State Zip", "12 Elm St,Dover ME 04997",
-            "Address from Address and City State Zip\n"},
+            "Address from Address and \"City State Zip\"\n"},
            {"ADDRESS LINE 1,ADDRESS LINE 2,ADDRESS LINE 3", "12 Elm St,Apt 4,Dover ME 04997",
-            "Address from ADDRESS LINE 1 and ADDRESS LINE 2 and ADDRESS LINE 3\n"},
+            "Address from \"ADDRESS LINE 1\" and \"ADDRESS LINE 2\" and \"ADDRESS LINE 3\"\n"},
            {"Address1,Address2,City", "PO Box 462,12 Elm St,Dover",
             "Street from Address1 and Address2, City from City\n"},
            {"HOUSE_NO,PREDIR,STREET_NAME,STREET_TYPE,TOWN", "12,N,Oak,St,Dover",
             "Street from HOUSE_NO and PREDIR and STREET_NAME and STREET_TYPE, City from TOWN\n"},
            {"Street Number,Street Direction,Street Name,Street Suffix,City", "12,N,Oak,St,Dover",
-            "Street from Street Number and Street Direction and Street Name and Street Suffix, "
+            "Street from \"Street Number\" and \"Street Direction\" and \"Street Name\" and "
+            "\"Street Suffix\", "
             "City from City\n"},
            {"St Number,St Dir,St Name,St Type,City", "12,N,Oak,St,Dover",
-            "Street from St Number and St Dir and St Name and St Type, City from City\n"},
+            "Street from \"St Number\" and \"St Dir\" and \"St Name\" and \"St Type\", City from "
+            "City\n"},
            {"No,Street,Dir,City", "12,Oak St,N,Dover",
             "Street from No and Street and Dir, City from City\n"},
            {"ADDR_NUM,FULL_STR,COMMUNITY", "12,Elm St,Dover",
@@ -93,13 +96,13 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
            {"SADDNO,SADDSTR,SADDSUF,SCITYNAME", "12,Elm,St,Dover",
             "Street from SADDNO and SADDSTR and SADDSUF, City from SCITYNAME\n"},
            {"Str Nbr,Str Name,Str Typ,Twn", "12,Elm,St,Dover",
-            "Street from Str Nbr and Str Name and Str Typ, City from Twn\n"},
+            "Street from \"Str Nbr\" and \"Str Name\" and \"Str Typ\", City from Twn\n"},
            {"number,name,suffix_type,full_street,city", "12,Elm,St,Elm St,Dover",
             "Street from number and full_street, City from city\n"},
-           {"Street and Number,City", "Elm St 12,Dover", "Street from Street and Number, City"},
+           {"Street and Number,City", "Elm St 12,Dover", "Street from \"Street and Number\", City"},
            // By what they hold, whatever they are called.
            {"House No,Dir,Street Name,Type,Town", "12,North,Oak,St,Dover",
-            "Street from House No and Dir and Street Name and Type, City from Town\n"},
+            "Street from \"House No\" and Dir and \"Street Name\" and Type, City from Town\n"},
            {"Number,Street,Direction,City", "12,Oak St,North,Dover",
             "Street from Number and Street and Direction, City from City\n"},
            {"STNO,PREDIR,STNAME,SUFFIX,CITY", "12,N,Oak,St,Dover",
@@ -107,23 +110,26 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
            {"Active,Type,Address,Type 2,City", "N,Park,12 Elm St,N,Dover",
             "Street from Address, City from City\n"},
            {"Number,Street Name,Street Suffix,Street Suffix Direction", "12,Oak,St,N",
-            "Address from Number and Street Name and Street Suffix and Street Suffix Direction\n"},
+            "Address from Number and \"Street Name\" and \"Street Suffix\" and \"Street Suffix "
+            "Direction\"\n"},
            {"LOC_NO,LOC_NO2,LOC_STREET,Zip", "12,14,Elm St,04997",
             "Street from LOC_NO and LOC_STREET, Zip from Zip\n"},
            {"ST_NUM,FULLNAME,ST_TYPE,Zip/Postal Code", "12,Elm St,St,04997",
-            "Street from ST_NUM and FULLNAME, Zip from Zip/Postal Code\n"},
+            "Street from ST_NUM and FULLNAME, Zip from \"Zip/Postal Code\"\n"},
            {"Full Name,Home Address,Home City", "Ann Poe,12 Elm St,Dover",
-            "Street from Home Address, City from Home City\n"},
+            "Street from \"Home Address\", City from \"Home City\"\n"},
            {"Address 1 (Billing),City (Billing)", "12 Elm St,Dover",
-            "Street from Address 1 (Billing), City from City (Billing)\n"},
+            "Street from \"Address 1 (Billing)\", City from \"City (Billing)\"\n"},
            {"No civique;Rue;Ville;Code postal", "12;Elm St;Dover;04997",
-            "Street from No civique and Rue, City from Ville, Zip from Code postal\n"},
+            "Street from \"No civique\" and Rue, City from Ville, Zip from \"Code postal\"\n"},
            {"Numéro civique;Nom rue;Municipalité", "12;Elm St;Dover",
-            "Street from Numéro civique and Nom rue, City from Municipalité\n"},
-           {"Full Address,City", "12 Elm St,Dover", "Street from Full Address, City from City\n"},
+            "Street from \"Numéro civique\" and \"Nom rue\", City from \"Municipalité\"\n"},
+           {"Full Address,City", "12 Elm St,Dover",
+            "Street from \"Full Address\", City from City\n"},
            {"Street #,Street Name,City/Town", "12,Elm St,Dover",
-            "Street from Street # and Street Name"},
-           {"Low No,High No,Street,City", "12,14,Elm St,Dover", "Street from Low No and Street, "},
+            "Street from \"Street #\" and \"Street Name\""},
+           {"Low No,High No,Street,City", "12,14,Elm St,Dover",
+            "Street from \"Low No\" and Street, "},
            {"Block,Street,City", "12,Elm St,Dover", "Street from Block and Street, "},
            // Of a Shapefile.
            {"SITE_ADDRE,SITE_CITY", "12 Elm St,Dover", "Street from SITE_ADDRE, City from"}}) {
@@ -157,10 +163,10 @@ TEST_F(CustomerTables, SendNoServerANumberThatMayCountAnything) {
   std::string csv = "Customer No,Nr,Customer Street,City\n";
   for (int i = 0; i < 60; ++i) csv += "12,12,Elm St,Dover\n";
   csv += "4711,4712,Secret Ln,Nowhere\n";
-  EXPECT_THAT(Match(csv), HasSubstr("Street from Customer No and Customer Street, "));
+  EXPECT_THAT(Match(csv), HasSubstr("Street from \"Customer No\" and \"Customer Street\", "));
   for (const std::string locator : {"Web", "Both", "Outer", "Any"}) {
     const size_t before = server.Requests().size();
-    EXPECT_THAT(Match(csv, "", locator), HasSubstr(" from Customer Street, ")) << locator;
+    EXPECT_THAT(Match(csv, "", locator), HasSubstr(" from \"Customer Street\", ")) << locator;
     EXPECT_GT(server.Requests().size(), before) << locator;
   }
   EXPECT_THAT(server.Requests(), Not(testing::Contains(HasSubstr("471"))));
@@ -193,7 +199,7 @@ TEST_F(CustomerTables, AreAskedForWhatNoColumnTells) {
   EXPECT_THAT(Match(coded), HasSubstr("If a column has the towns, name it:\n  " VREL_HOST
                                       " table houses in.gpkg/1 out.gpkg/1_2 --column City=NAME\n"));
   EXPECT_THAT(Match(coded, "--column 'City=Post Office'"),
-              AllOf(HasSubstr("Street from Address, City from Post Office\n"),
+              AllOf(HasSubstr("Street from Address, City from \"Post Office\"\n"),
                     HasSubstr("\n2 matched, 0 tied, 0 unmatched\n")));
   const std::string greek =
       "Datum,Όνομα,Οδός,Αριθμός,Πόλη\n12 May 2024,Salem Coe,Fir Rd,7,Salem\n"
@@ -215,7 +221,7 @@ TEST_F(CustomerTables, AreAskedForWhatNoColumnTells) {
               HasSubstr("--column Street=NUMBERS --column 'Street=Street Name' --column "
                         "'Street=Street Type'\n"));
   EXPECT_THAT(Match(greek, "--column City=Πόλη --column Street=Αριθμός" + column),
-              AllOf(HasSubstr("Street from Αριθμός and Οδός, City from Πόλη\n"),
+              AllOf(HasSubstr("Street from \"Αριθμός\" and \"Οδός\", City from \"Πόλη\"\n"),
                     HasSubstr("\n2 matched, 0 tied, 0 unmatched\n  found: 2 houses\n")));
 }
 
@@ -268,7 +274,7 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
     EXPECT_THAT(
         Match(csv, "--column " + choice),
         AllOf(ContainsRegex(town.empty() ? "^Address from [^,]*\n(.*\n)*  If City has the towns"
-                                         : "City from " + town + "[,\n]"),
+                                         : "City from \"?" + town + "\"?[,\n]"),
               HasSubstr("  found: 1 house\n")));
   }
   // An assessor's table, whose streets are written without their types.
@@ -288,14 +294,14 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
            {"HseNo,Way,WayType,Zip,OwnerStreet,OwnerZip\n3,Ash,St,04997,7 Fir Rd,04998\n", "HseNo",
             "Way"},
            {"Address 1 (Billing),City (Billing),City (Shipping)\n12 Elm St,Dover,Salem\n",
-            "City (Shipping)", "'Address 1 (Billing)'"}}) {
+            "\"City (Shipping)\"", "'Address 1 (Billing)'"}}) {
     EXPECT_THAT(Match(row), AllOf(HasSubstr(other + " of in.gpkg/"), HasSubstr(" --column\n")));
     EXPECT_THAT(Match(row, "--column " + street),
                 AllOf(HasSubstr("\n1 matched, 0 tied"), HasSubstr("  found: 1 house\n")));
   }
   EXPECT_THAT(Match("Address 1,City 1,Address 2,City 2\n7 Fir Rd,Salem,12 Elm St,Dover\n",
                     "--column 'Address 2'"),
-              HasSubstr("Street from Address 2, City from City 2\n"));
+              HasSubstr("Street from \"Address 2\", City from \"City 2\"\n"));
   // "Own" in "Town" is nobody.
   EXPECT_THAT(Match("OWN_ADDR,OWN_ZIP,SITE_ADDR,SITE_TOWN\n12 Elm St,04997,7 Fir Rd,Salem\n",
                     "--column OWN_ADDR"),
@@ -309,18 +315,19 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
                                      {"Adresse de livraison", "Ville de livraison"}}) {
     const std::string column = street;
     EXPECT_THAT(Match(owners, "--column 'Street=" + column + "'"),
-                HasSubstr("Street from " + column + ", City from " + town + '\n'));
+                HasSubstr("Street from " + Excerpt(column) + ", City from " +
+                          Excerpt(std::string(town)) + '\n'));
   }
   for (const auto& [csv, said] : std::initializer_list<std::pair<std::string, std::string>>{
            {"Site,Pieces,Address,City\nCity Hall,3 boxes,12 Elm St,Dover\n",
             "Street from Address,"},
            {"Station,Store Location,Store City\nElm,12 Elm St,Dover\n",
-            "Street from Store Location, City from Store City"},
+            "Street from \"Store Location\", City from \"Store City\""},
            {"Address,City,Location\n12 Elm St,Dover,\"12 ELM ST, Dover (43.4, -69.4)\"\n",
             "Street from Address,"},
            {"Incident Zip,Incident Address,Street Name,Cross Street 1,City\n"
             "04997,12 Elm St,Elm St,Oak St,Dover\n",
-            "Street from Incident Address, City from City, Zip from Incident Zip\n"},
+            "Street from \"Incident Address\", City from City, Zip from \"Incident Zip\"\n"},
            {"Address,City,Full Property Address\n12 Elm St,Dover,\"12 Elm St, Dover\"\n",
             "Street from Address,"},
            {"No,Street,Type,Suite,City\n12,Elm,St,4,Dover\n",
@@ -329,7 +336,7 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
             "Street from NUMBER and ST_NAME and ST_SUFFIX,"},
            {"SITE_ADDR,ADDR_NUM,CITY\n12 Elm St,12,Dover\n", "Street from SITE_ADDR,"},
            {"Hydrant,Address Number,Street,Cross St,City\n4,12,Elm St,Oak St,Dover\n",
-            "Street from Address Number and Street,"},
+            "Street from \"Address Number\" and Street,"},
            {"Hse,Road,Dir,City\n3,County Rd 12,E,Dover\n", "Street from Hse and Road and Dir,"},
            {"Nr,Street,City,Nearest Street\n12,Elm St,Dover,Fir Rd\n",
             "Street from Nr and Street,"}}) {
@@ -356,7 +363,7 @@ TEST_F(CustomerTables, AreKnownByAllTheirRows) {
   std::string csv = "Where,City,Address 2\n";
   for (int i = 0; i < 3000; ++i) csv += i < 2000 ? "12 Elm St,,\n" : "12 Elm St,Dover,\n";
   EXPECT_THAT(Match(csv + ",,12 Elm St\n"),
-              AllOf(HasSubstr("Street from Where and Address 2, City from City\n"),
+              AllOf(HasSubstr("Street from Where and \"Address 2\", City from City\n"),
                     HasSubstr("\n1000 matched, 2001 tied, 0 unmatched\n")));
   // The rows of these have no numbers by which some could be chosen.
   Run("load a.csv in.gpkg/rows");
@@ -462,7 +469,7 @@ TEST_F(CustomerTables, HaveAllThatTellsThePlaceForAZone) {
   EXPECT_THAT(Match("Street,City,State,Zip\n" + rows, "--column Zone=City", "classic"),
               HasSubstr("Street from Street, Zone from City\n"));
   EXPECT_THAT(Match("Street,City State Zip\n12 Elm St,Dover ME 04997\n", "", "classic"),
-              AllOf(HasSubstr("Zone from City State Zip\n"), HasSubstr("\n0 matched")));
+              AllOf(HasSubstr("Zone from \"City State Zip\"\n"), HasSubstr("\n0 matched")));
   EXPECT_THAT(Match("Street\n12 Elm St\n", "", "classic"), HasSubstr("without a column: Zone\n"));
 }
 
@@ -503,28 +510,29 @@ TEST_F(CustomerTables, AreReadAsTheUserSays) {
   // A street, and no state.
   EXPECT_THAT(
       Match("Where,X-St,City\n12 Elm St,Fir Rd,Dover\n", "Street=Where Street=X-St"),
-      AllOf(HasSubstr("Street from Where and X-St, City from City\n  without a column: State"),
+      AllOf(HasSubstr("Street from Where and \"X-St\", City from City\n  without a column: State"),
             HasSubstr(one)));
   // A name in brackets is no list.
   for (const std::string way : {"--column ", "--column=", ""}) {
     EXPECT_THAT(Match("Where,Secret,\"[Where,City=Secret]\"\n7 Fir Rd,Salem,\"12 Elm St, Dover\"\n",
                       way + "'[Where,City=Secret]'"),
-                AllOf(HasSubstr("Address from [Where,City=Secret]\n"), HasSubstr(one)));
+                AllOf(HasSubstr("Address from \"[Where,City=Secret]\"\n"), HasSubstr(one)));
   }
   const std::string both =
       "Billing Street,Billing City,Shipping House No,Shipping Street,Shipping City\n"
       "7 Fir Rd,Salem,12,Elm St,Dover\n";
   EXPECT_THAT(Match(both), HasSubstr("meant, 'Billing Street' or 'Shipping Street'"));
   for (const std::string any : {"Street", "House No"}) {
-    EXPECT_THAT(Match(both, "--column 'Shipping " + any + "'"),
-                AllOf(HasSubstr("Street from Shipping House No and Shipping Street, City from "
-                                "Shipping City\n"),
-                      HasSubstr(one)));
+    EXPECT_THAT(
+        Match(both, "--column 'Shipping " + any + "'"),
+        AllOf(HasSubstr("Street from \"Shipping House No\" and \"Shipping Street\", City from "
+                        "\"Shipping City\"\n"),
+              HasSubstr(one)));
   }
   EXPECT_THAT(Match("A Street,A City State,B Street,B City State\n7 Fir Rd,Salem ME,12 Elm St,"
                     "Dover ME\n",
                     "--column 'B City State'"),
-              AllOf(HasSubstr("Address from B Street and B City State\n"), HasSubstr(one)));
+              AllOf(HasSubstr("Address from \"B Street\" and \"B City State\"\n"), HasSubstr(one)));
 }
 
 // Somebody corrects the addresses in the table of answers, and matches it again. Locators may have been sent, and call
@@ -557,7 +565,7 @@ TEST_F(CustomerTables, KeepAllTheirColumnsWithEachLocator) {
     const StringArray columns = {u"Rank",  u"Status", u"Match_type", u"Loc_name",
                                  u"Shape", u"iban",   u"City",       u"Address"};
     Host::ForEachRow(table.Get(), columns, [](const StringArray& texts) {
-      EXPECT_EQ(Host::Joined(texts), "gold, old, kind, name, round, DE11, Dover, 12 Elm St");
+      EXPECT_EQ(Host::Joined(texts), "gold, old, kind, name, round, DE11, Dover, \"12 Elm St\"");
     });
     from = to;
   }
@@ -604,7 +612,7 @@ TEST_F(CustomerTables, TellWhyRowsWereNotFound) {
       Match("House No,Street,City\n12-Jan,Elm St,Dover\n12,Elm St,Dover\n12,Elm St,Salem\n"
             "1,Elm St,Denver\n2,Ash St,Denver\n,,\n3,Nowhere Rd,Dover\n"),
       AllOf(HasSubstr("In 1 row the house number cannot be used, such as \"12-Jan\" in the column "
-                      "House No"),
+                      "\"House No\""),
             HasSubstr("\n  found: 2 houses, 1 street\n"),
             HasSubstr("\n  not found: 1 without an address, 2 in towns where nothing was found\n"
                       "  GDAL lists the unmatched:\n  mkdir -m 700 result-2 && "

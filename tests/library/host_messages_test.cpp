@@ -92,11 +92,12 @@ TEST_F(HostMessages, PlacesAreFoundByUsualNames) {
            {"lon,lat\n-69.2,43.2\n-69.2,n/a\n43.2,-120\n",
             "3 rows, 2 of them without a place, in a.gpkg/a\nIn 2 rows the place cannot be used, "
             "the "
-            "first one in line 3: \"n/a\" in the column lat is no number of degrees up to 90"},
+            "first one in line 3: the value \"n/a\" in the column lat is no number of degrees up "
+            "to 90"},
            {"wkt\nPOINT (1 2)\nPOINT (1\n\"LINESTRING (1 2, 3 4)\"\nPOINT (1 3)\n",
             "4 rows, 2 of them without a place, in a.gpkg/a\nIn 2 rows the place cannot be used, "
             "the "
-            "first one in line 3: \"POINT (1\" is no shape"},
+            "first one in line 3: the value \"POINT (1\" is no shape"},
            {"wkt\nPOINT EMPTY\nMultiPoint Z EMPTY\nPOINT (1 2)\n",
             "3 rows, 2 of them without a place, in a.gpkg/a"},
            {"lon,lat\n,\n", without},
@@ -120,7 +121,7 @@ TEST_F(HostMessages, StrangeFilesEndSoon) {
   for (const auto& [csv, status, said] :
        {std::tuple("pipe.csv", 2, "pipe.csv is no file"),
         {"zeros.csv", 2, "zeros.csv, line 2: there is a zero byte"},
-        {"deep.csv", 0, "line 2: \"GEOMETRYCOLLECTION("}}) {
+        {"deep.csv", 0, "line 2: the value \"GEOMETRYCOLLECTION("}}) {
     const HostOutput loaded = Run(std::string("load ") + csv + " a.gpkg/a");
     EXPECT_EQ(loaded.status, status);
     EXPECT_THAT(loaded.text, HasSubstr(said));
@@ -131,10 +132,10 @@ TEST_F(HostMessages, StrangeFilesEndSoon) {
 // A terminal would obey them.
 TEST_F(HostMessages, HoldNoControlCharacters) {
   Write("a.csv", "longitude,latitude\n\x1b]0;mine\x07 \xC2\x9B,1\n");
-  EXPECT_THAT(Run("load a.csv a.gpkg/a").text, HasSubstr("line 2: \" ]0;mine  \" in"));
+  EXPECT_THAT(Run("load a.csv a.gpkg/a").text, HasSubstr("line 2: the value \"]0;mine  \" in"));
   EXPECT_THAT(Run("load a.csv 'a\x1b.gpkg'").text, HasSubstr("a .gpkg"));
   Write("a.csv", "longitude,latitude\n\u202Ehs | lruc\u2066,1\n");  // which turn a line around
-  EXPECT_THAT(Run("load a.csv a.gpkg/b").text, HasSubstr("line 2: \" hs | lruc \" in"));
+  EXPECT_THAT(Run("load a.csv a.gpkg/b").text, HasSubstr("line 2: the value \"hs | lruc \" in"));
 }
 
 // Names of files and columns may be made to lead such a command elsewhere, or to look like one.
@@ -205,12 +206,13 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
   Write("b" + line + ".csv", "name\nM\xFChle\n");
   const std::string create = "create Town 'United States and Canada - Houses and Streets' a.gpkg/a";
   for (const auto& [arguments, said] : std::initializer_list<std::pair<std::string, std::string>>{
-           {"load a.csv a.gpkg/a", "are now 12 in no  rm x\n"},
+           {"load a.csv a.gpkg/a", "are now 12 in \"no  rm x\"\n"},
            {"reverse a b* 1", "lon: Value b  rm x.csv not in range"},
            {"load 'b" + line + ".csv' a.gpkg/b", " -t UTF-8 NAME >result/NAME\n"},
-           {create + " number=none", "it has number, no  rm x, street"},
-           {create + " 'number_suffix=no" + line + "'", "number_suffix=no  rm x, name=street"},
-           {"table Town a.gpkg/a a.gpkg/c 'Street=no" + line + "'", "Address from no  rm x\n"}}) {
+           {create + " number=none", "it has number, \"no  rm x\", street"},
+           {create + " 'number_suffix=no" + line + "'", "number_suffix=\"no  rm x\", name=street"},
+           {"table Town a.gpkg/a a.gpkg/c 'Street=no" + line + "'",
+            "Address from \"no  rm x\"\n"}}) {
     EXPECT_THAT(Run(arguments).text, AllOf(HasSubstr(said), Not(HasSubstr(line)))) << arguments;
   }
   // Nor does it fill the line of a terminal, so that the next one begins like our commands.
@@ -235,7 +237,7 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
   std::string words;
   for (int i = 0; i < 50; ++i) words += i < 30 ? "rm x " : "rm-x\U0001F600";
   std::istringstream shown(RunCommand("cd " + folder_.Native() + " && script -qec 'stty cols 50; " +
-                                      VREL_HOST " load a.csv \"a.gpkg/" + words + "\"' /dev/null")
+                                      VREL_HOST " find \"" + words + "/Town\" x' /dev/null")
                                .text);
   int lines = 0;
   for (std::string line; std::getline(shown, line);) {
@@ -255,7 +257,7 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
       0,
       std::system(("sed -i '/^FieldNames/! s/\\bStreet\\b/&" + blanks + "rm x/' " + sent).c_str()));
   EXPECT_THAT(Run("table All a.gpkg/a a.gpkg/d --column 'Street" + blanks + "rm x=street'").text,
-              HasSubstr("Street  rm x from "));
+              HasSubstr("\"Street  rm x\" from "));
   // Nor does one with which a sentence begins.
   ASSERT_EQ(
       0,
@@ -263,13 +265,14 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
           ("sed -i 's/^SingleLineField = .*/SingleLineField = \"\u2800 rm x\"/' " + sent).c_str()));
   Write("a.csv", "address\n12 Elm St\n");
   Run("load a.csv e.gpkg/a");
-  EXPECT_THAT(Run("table All e.gpkg/a e.gpkg/b").text, testing::StartsWith("rm x from address\n"));
+  EXPECT_THAT(Run("table All e.gpkg/a e.gpkg/b").text,
+              testing::StartsWith("\"rm x\" from address\n"));
 }
 
 TEST_F(HostMessages, TablesWithoutPlacesMakeNoLocator) {
   Write("a.csv", "name,number,longitude,latitude\n1st St,12,,\nElm St,7,-69.2,none\n");
   EXPECT_THAT(Run("load a.csv a.gpkg/a").text,
-              HasSubstr("line 3: \"none\" in the column latitude is no number of degrees"));
+              HasSubstr("line 3: the value none in the column latitude is no number of degrees"));
   const std::string create = "create loc/A 'United States and Canada - Houses and Streets' ";
   for (const auto& [table, step] : std::initializer_list<std::pair<std::string, std::string>>{
            {"houses=a.gpkg/a", "has no places: load it from a file with the columns lon and lat"},
@@ -306,7 +309,8 @@ TEST_F(HostMessages, CellsWithoutAValueAreEmpty) {
       {"name,,\nElm,\nOak\n",
        "2 rows, without places, in a.gpkg/a: it has no columns such as lon and lat"},
       {"name\nRue Hébert\nRue Hyacinthe et Marie-Madeleine de HÃ©bert\n",
-       "Letters with accents are spoilt, as in Rue Hyacinthe et Marie-Madeleine de HÃ©b…, and will "
+       "Letters with accents are spoilt, as in \"Rue Hyacinthe et Marie-Madeleine de HÃ©bert\", "
+       "and will "
        "not be found. This mostly "
        "mends "
        "the file; load it then:\n  mkdir -m 700 result && iconv -f UTF-8 -t WINDOWS-1252 a.csv "
@@ -601,7 +605,7 @@ TEST_F(HostMessages, CombinedLocatorsTakeWhatOnlyOneOfThemKnows) {
   ASSERT_EQ(Run("create Codes 'United States and Canada - Postal Codes' a.gpkg/b").status, 0);
   ASSERT_EQ(Run("combine All Town State=ME Zip=04 Codes").status, 0);
   EXPECT_THAT(Run("table All a.gpkg/c a.gpkg/d").text,
-              AllOf(HasSubstr("Street from Street, City from Town, Zip from Post Code\n"),
+              AllOf(HasSubstr("Street from Street, City from Town, Zip from \"Post Code\"\n"),
                     HasSubstr("\n2 matched, 0 tied, 1 unmatched\n")));
   // A folder may be a link, and its locators be opened from either side of it.
   std::filesystem::create_directories(folder_.Native() + "/real/loc");

@@ -100,9 +100,9 @@ void MakeMistakes(const SharedFolder& folder) {
        }},
       {"a missing file", E_FAIL, "There is no file",
        [&] { return files->OpenFromPath((folder / u"no.gpkg").c_str(), 0, other_database.Out()); }},
-      {"a missing table", kTableNotFound, "There is no table \"Street\"",
+      {"a missing table", kTableNotFound, "There is no table Street in \"",
        [&] { return database.As<ITableStore>()->OpenTable(u"Street", none.Out()); }},
-      {"a table that is there", E_FAIL, "There is a table \"Streets\" already",
+      {"a table that is there", E_FAIL, "There is a table Streets already",
        [&] {
          return database.As<ITableStore>()->CreateTable(u"Streets", fields.Get(), nullptr, nullptr,
                                                         nullptr, none.Out());
@@ -128,7 +128,7 @@ void MakeMistakes(const SharedFolder& folder) {
        }},
       {"no place", E_INVALIDARG, "A request needs an address",
        [&] { return places->ReverseGeocode(nullptr, VARIANT_FALSE, answer.Out()); }},
-      {"a table without the columns", HRESULT(0x80040653), "The input has no field \"address\"",
+      {"a table without the columns", HRESULT(0x80040653), "The input has no field address.",
        [&] {
          return addresses->MatchTable(streets.Get(), u"address", nullptr, streets.Get(), u"Status",
                                       NewPropertySet().Get(), nullptr);
@@ -170,7 +170,7 @@ void MakeMistakes(const SharedFolder& folder) {
          manager->GetLocatorWorkspaceFromPath(u"/proc", gone.Out());
          return gone->AddLocator(u"Town", style.Get(), nullptr, nullptr, other.Out());
        }},
-      {"a style that is not there", kLocatorNotFound, "There is no style \"Sample\" in ",
+      {"a style that is not there", kLocatorNotFound, "There is no style Sample in ",
        [&] { return styles->GetLocatorStyle(u"Sample", no_style.Out()); }},
       {"a style that cannot be read", kLocatorNotFound, "The styles of bad.lot.xml cannot be read",
        [&] {
@@ -200,7 +200,7 @@ void MakeMistakes(const SharedFolder& folder) {
          set->SetProperty(u"Adress", Variant(u"120 N Main St"));
          return addresses->GeocodeAddress(set.Get(), answer.Out());
        }},
-      {"a misspelt column beside another", S_OK, "it has no field \"Twon\"",
+      {"a misspelt column beside another", S_OK, "it has no field Twon.",
        [&] {
          const auto output = CreateObject<ITable>(kScratchTableClass);
          const ComPtr<IFieldsEdit> columns = NewFields();

@@ -74,7 +74,7 @@ TEST_F(OwnData, OfASpreadsheetAndCustomersInOneColumn) {
   EXPECT_EQ(
       Run("create loc/Town" + std::string(kStyle) +
           "houses=town.gpkg/houses streets=town.gpkg/streets"),
-      R"(town.gpkg/houses: shape=Shape, number=House No, name=Street Name, city=Town, zip=Post Code
+      R"(town.gpkg/houses: shape=Shape, number="House No", name="Street Name", city=Town, zip="Post Code"
   without a column: number_suffix, prefix_dir, prefix_type, suffix_type, suffix_dir, state
   The places lie at 69.2° W and at 43.2° N
 town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=LTOADD, right_from=RFROMADD, right_to=RTOADD, left_zip=ZIPL, right_zip=ZIPR
@@ -85,7 +85,7 @@ town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=L
   GDAL_HTTP_PROXY=none: GDAL_HTTPS_PROXY=none: PROJ_NETWORK=OFF no_proxy= NO_PROXY= ogr2ogr --config SPATIALITE_LOAD NO -f GPKG -update GPKG:town.gpkg GPKG:town.gpkg -nln streets_town -unsetFid -dialect sqlite -sql "SELECT *, 'Cambridge' AS city FROM \"streets\""
 )");
   EXPECT_EQ(Run("table loc/Town in.gpkg/customers out.gpkg/located"),
-            "Address from Full Address\n2 matched, 0 tied, 0 unmatched\n  found: 2 houses\n");
+            "Address from \"Full Address\"\n2 matched, 0 tied, 0 unmatched\n  found: 2 houses\n");
   EXPECT_THAT(Run("find loc/Town '7 Oak Ave, Salem'"), HasSubstr("9 Oak Ave"));  // 7 has no place
   Run("create loc/Streets" + std::string(kStyle) + "town.gpkg/streets");
   EXPECT_THAT(Run("table loc/Streets in.gpkg/customers out.gpkg/coded"),
@@ -239,7 +239,7 @@ TEST_F(OwnData, IsNamedByTheUserAndNotByAStyle) {
   std::filesystem::copy_file(folder_.Native() + "/sent/Locators/sent.lot",
                              folder_.Native() + "/sent/Locators/Sent.lot");
   EXPECT_THAT(Run("create new/loc/Other sent town.gpkg/streets", 2),
-              HasSubstr("Several styles are called \"sent\""));
+              HasSubstr("Several styles are called sent:"));
 }
 
 // Names of places and definitions are read before anything is made of them, whichever locator has them.
@@ -480,16 +480,17 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
   for (const char* name : {"customers", "others", "odd", "towns", "fractions", "numbered"}) {
     Run(std::string("load ") + name + ".csv in.gpkg/" + name);
   }
-  EXPECT_EQ(Run("table loc/Town in.gpkg/customers out.gpkg/a"),
-            "Street from House No and Street, City from Town, State from ST, Zip from Post Code\n"
-            "1 matched, 0 tied, 0 unmatched\n  found: 1 house\n");
+  EXPECT_EQ(
+      Run("table loc/Town in.gpkg/customers out.gpkg/a"),
+      "Street from \"House No\" and Street, City from Town, State from ST, Zip from \"Post Code\"\n"
+      "1 matched, 0 tied, 0 unmatched\n  found: 1 house\n");
   EXPECT_EQ(Run("table loc/Town in.gpkg/others out.gpkg/b"),
             "Street from Address, City from Town\n  without a column: State, Zip\n"
             "1 matched, 0 tied, 0 unmatched\n  found: 1 house\n");
   EXPECT_THAT(Run("table loc/Town in.gpkg/fractions out.gpkg/d"),
               HasSubstr("\n1 matched, 0 tied, 1 unmatched\n"));
   EXPECT_THAT(Run("table loc/Town in.gpkg/numbered out.gpkg/e"),
-              HasSubstr("Street from House No and Street, City from Town\n"));
+              HasSubstr("Street from \"House No\" and Street, City from Town\n"));
   EXPECT_THAT(Run("table loc/Town in.gpkg/towns out.gpkg/c", 2),
               AllOf(HasSubstr("it has Name, Which. Name the one"),
                     HasSubstr(" table loc/Town in.gpkg/towns out.gpkg/c --column NAME")));
@@ -507,9 +508,9 @@ TEST_F(OwnData, WithHouseNumbersInAColumnOfAnyName) {
   Run("create loc/Town" + std::string(kStyle) + "town.gpkg/houses");
   // "No" counts rows.
   for (const auto& [columns, said] :
-       {std::pair("No,Hse Nbr,Str,Twn", "number=Hse Nbr, name=Str, city=Twn"),
+       {std::pair("No,Hse Nbr,Str,Twn", "number=\"Hse Nbr\", name=Str, city=Twn"),
         {"Parcel,Site House No,Site St,Site City",
-         "number=Site House No, name=Site St, city=Site City"},
+         "number=\"Site House No\", name=\"Site St\", city=\"Site City\""},
         {"Id,Customer No,Customer Street,City", " --column number=NAME\n"},
         {"No,Name,Street,City", " --column number=NAME\n"}}) {
     Write("a.csv", std::string(columns) + ",lon,lat\n7,12,Elm St,Salem,-69.2,43.2\n");
@@ -748,13 +749,13 @@ TEST_F(OwnData, WithNumbersAndStreetsInOneColumn) {
         "Loc No,Loc Street,Loc City,Owner Street,lon,lat\n12,Elm St,Salem,7 Fir Rd,-69.2,43.2\n");
   Run("load owners.csv t.gpkg/owners");
   EXPECT_THAT(Run("create loc/Owners" + std::string(kStyle) + "t.gpkg/owners", 2),
-              HasSubstr(" seems to play the role number: it has Loc No, "));
+              HasSubstr(" seems to play the role number: it has \"Loc No\", "));
   EXPECT_THAT(Run("create loc/Owners" + std::string(kStyle) + "t.gpkg/owners 'number=Loc No'"),
-              HasSubstr("number=Loc No, name=Loc Street, city=Loc City\n"));
+              HasSubstr("number=\"Loc No\", name=\"Loc Street\", city=\"Loc City\"\n"));
   Write("towns.csv", "number,street,Owner City,lon,lat\n12,Elm St,Salem,-69.2,43.2\n");
   Run("load towns.csv t.gpkg/towns");
   EXPECT_THAT(Run("create loc/Towns" + std::string(kStyle) + "t.gpkg/towns"),
-              HasSubstr("  If Owner City has the towns, name it, as in 'city=Owner City'."));
+              HasSubstr("  If \"Owner City\" has the towns, name it, as in 'city=Owner City'."));
   if (!HasGdal()) return;
   RunShell(advice.substr(advice.find('\n') + 1));
   Run(create + "'my town.gpkg/all_split' number=split_number name=split_street");
@@ -1060,7 +1061,7 @@ TEST_F(OwnData, AsksWhichOfTwoColumnsIsMeant) {
   Run("load a.csv a.gpkg/a");
   const std::string create = "create loc/A" + std::string(kStyle) + "a.gpkg/a";
   EXPECT_THAT(Run(create, 2), HasSubstr("the one that is meant, 'House No' or HOUSENO:\n"));
-  EXPECT_THAT(Run(create + " 'number=House No'"), HasSubstr("number=House No, name=Street\n"));
+  EXPECT_THAT(Run(create + " 'number=House No'"), HasSubstr("number=\"House No\", name=Street\n"));
   Write("none.csv", "number,street,lon,lat\n");
   Run("load none.csv a.gpkg/none");
   EXPECT_THAT(Run("create loc/None" + std::string(kStyle) + "a.gpkg/none"),

@@ -42,7 +42,7 @@ void ExpectFaultsToBeTold() {
   const Fault kFaults[] = {
       {"</inputs>", "<inputs>", "streets.lot.xml, line "},
       {"<plugins>", "<include uri=\"none.xml\"/><plugins>",
-       "streets.lot.xml: cannot include none.xml: there is no such file"},
+       "streets.lot.xml: cannot include \"none.xml\": there is no such file"},
       {"name=\"City\" length=\"60\"", "name=\"City\" length=\"6o\"",
        "inputs/input(City): is no number: attribute length"},
       {"<builtin>Interpolate</builtin>", "", "plugins/plugin(along): names no method"},
@@ -124,13 +124,13 @@ void ExpectDamagedFilesToBeNamed() {
   expect_failure(town->RebuildLocator(u"Town", nullptr), "streets.gpkg cannot be opened");
   EXPECT_EQ(S_OK, find());
   WriteWholeFile(folder / u"town/Town.lox", "no index");
-  expect_failure(find(), "The index of the locator \"Town\" ");
+  expect_failure(find(), "The index of the locator Town ");
   DeleteFile(folder / u"town/Town.lox");
-  expect_failure(find(), "The index of the locator \"Town\" ");
+  expect_failure(find(), "The index of the locator Town ");
   WriteWholeFile(folder / u"town/Town.loc.xml", "<locators>");
   expect_failure(find(), "Town.loc.xml, line 1: ");
   DeleteFile(folder / u"town/Town.loc.xml");
-  expect_failure(find(), "The definition of the locator \"Town\" ");
+  expect_failure(find(), "The definition of the locator Town ");
 }
 
 TEST(LocatorFiles, AreNamedWhenTheyAreDamaged) { InNewProcess(ExpectDamagedFilesToBeNamed); }

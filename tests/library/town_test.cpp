@@ -1977,8 +1977,8 @@ TEST_F(Town, HostMatchesTownsWithoutStreets) {
   }
   for (const auto& [name, csv, said] :
        {std::tuple("clubs", "Where,Home Town,State\n12 Elm St,Larkhaven,ME\n",
-                   "City from Home Town, State from State\n"),
-        {"halls", "Where,City State\n12 Elm St,Larkhaven ME\n", "Address from City State\n"}}) {
+                   "City from \"Home Town\", State from State\n"),
+        {"halls", "Where,City State\n12 Elm St,Larkhaven ME\n", "Address from \"City State\"\n"}}) {
     const std::string table = name;
     std::ofstream(Path(name)) << csv;
     ASSERT_EQ(Run("load " + table + " towns.gpkg/" + table).status, 0);
@@ -2028,7 +2028,7 @@ CL.Itself.Input = Address
            {"load " + bad_line + " " + Path("lists.gpkg/a"), 0,
             "2 rows, 1 of them without a place"},
            {"load " + bad_shape + " " + Path("lists.gpkg/b"), 0, "line 3: \"POINT (1\" is no"},
-           {"load " + bad_line + " " + streets, 2, "already has a table \"streets\""},
+           {"load " + bad_line + " " + streets, 2, "already has a table streets"},
            {"load " + marks + " " + Path("lists.gpkg/c"), 0, "1 row"},
            {"load " + returns + " " + Path("lists.gpkg/d"), 0, "1 row"},
            {"load /dev/stdin " + Path("new.gpkg/t") + " </dev/zero", 2, "/dev/stdin is no file"},
@@ -2041,11 +2041,11 @@ CL.Itself.Input = Address
                 " --column name",
             0, "1 matched"},
            {"find " + Path("loc/Town"), 2, " find [OPTIONS] locator address"},
-           {"create " + Path("new/A") + " Nothing " + streets, 2, "no style \"Nothing\""},
+           {"create " + Path("new/A") + " Nothing " + streets, 2, "no style Nothing"},
            {"create " + Path("new/A") + " " + style + Path("town.gpkg/postal_codes"), 2,
             " --column name=NAME --column left_from=NAME"},
            {"create " + Path("new/A") + " " + style + streets + " name=nomen", 2,
-            "no column \"nomen\""},
+            "no column nomen"},
            {"create " + Path("new/A") + " " + both + points + " left_from=x", 2,
             "table streets is missing: name it, as in streets="},
            {"create " + Path("new/A") + " " + both + points + " " + points, 2,
@@ -2055,20 +2055,20 @@ CL.Itself.Input = Address
             2, "have to lie in one GeoPackage"},
            {"create " + Path("new/A") + " " + both + "number=x", 2, "The table houses is missing"},
            {"create " + Path("new/A") + " " + both + "house=" + points, 2,
-            "no role \"house\"; it has houses, shape"},
+            "no role house; it has houses, shape"},
            {"create " + Path("new/A") + " classic_streets " + streets + " --suggestions", 2,
             "have no suggestions"},
            {"create " + Path("loc/TOWN") + " " + style + streets, 2, "/loc/Town.loc\n"},
            {"table " + Path("loc/Town") + " " + streets + " " + streets + " --column name", 2,
-            "already has a table \"streets\""},
+            "already has a table streets"},
            {"table " + Path("loc/Town") + " " + streets + " " + streets +
                 " --column name --column City=left_city",
-            2, "already has a table \"streets\""},
+            2, "already has a table streets"},
            {"table " + Path("loc/Town") + " " + streets + " " + Path("new.gpkg/t") + " --column x",
-            2, "no column \"x\""},
+            2, "no column x"},
            {"finds " + Path("loc/Town") + " 'Elm St'", 2, "no command \"finds\""},
            {"find " + Path("loc/Town") + " '110 1st St' >/dev/full", 2, ""},
-           {"find " + Path("loc/Nowhere") + " 'Elm St'", 2, "no locator \"Nowhere\""},
+           {"find " + Path("loc/Nowhere") + " 'Elm St'", 2, "no locator Nowhere"},
            {"table " + streets + " " + Path("loc/Town") + " " + Path("new.gpkg/t"), 2,
             "stands in front of the tables"},
            {"find " + Path("loc/Town.loc") + " 'Nowhere at all'", 1, "No match"},

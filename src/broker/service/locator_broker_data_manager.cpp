@@ -169,9 +169,9 @@ HRESULT LocatorBrokerDataManager::StoreWords(const char16_t* locator, const char
       return !index->GetDictionaryByField(field, &words);
     });
     if (positions.empty()) {
-      return FailWith(E_INVALIDARG, u"The index of " + String(locator) +
-                                        u" has words in none of the given fields, but has " +
-                                        Join(names, u", ") + u'.');
+      return FailWith(E_INVALIDARG,
+                      u"The index of %s has words in none of the given fields, but has %s.",
+                      locator, names);
     }
     StoreLocatorWords(*index, positions, folder);
     return S_OK;

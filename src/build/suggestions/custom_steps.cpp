@@ -36,7 +36,7 @@ namespace {
 String RequiredSetting(const StringArray& settings, const char16_t* name) {
   String value;
   if (FindOption(settings, name, &value)) return value;
-  throw StatusError{FailWith(E_FAIL, String(u"The setting ") + name + u" is missing.")};
+  throw StatusError{FailWith(E_FAIL, u"The setting %s is missing.", name)};
 }
 
 int32_t ReadLogLevel(const StringArray& settings) {
@@ -132,7 +132,7 @@ void CustomStepsBuild::InitLocators(std::string list) {
   for (const SLocatorInfo& locator : locators_) {
     if (!locator.is_gazetteer || locators_.size() == 1) continue;
     throw StatusError{
-        FailWith(E_FAIL, u"The gazetteer " + locator.name + u" needs an index of its own.")};
+        FailWith(E_FAIL, u"The gazetteer %s needs an index of its own.", locator.name)};
   }
   if (locators_.empty()) {
     throw StatusError{FailWith(E_FAIL, u"The file " + locators_path_ + u" names no locator.")};

@@ -35,8 +35,7 @@ class PlaceRecords {
     for (const auto& [field_name, field] : required) {
       *field = fields_->FindField(field_name);
       if (*field != kNoField && values_->FindField(*field) != kNoField) continue;
-      throw StatusError{
-          FailWith(E_FAIL, u"The gazetteer has no field " + String(field_name) + u".")};
+      throw StatusError{FailWith(E_FAIL, u"The gazetteer has no field %s.", field_name)};
     }
     shape = values_->FindField(shape);
     id = fields_->FindField(u"ID");

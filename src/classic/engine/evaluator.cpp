@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "classic/engine/soundex.h"
+#include "platform/com/failure.h"
 
 namespace Vrel {
 
@@ -51,7 +52,7 @@ class CallReader {
     if (!Trim(std::u16string_view(text_).substr(at_ + 1)).empty()) Refuse();
     return name;
   }
-  [[noreturn]] void Refuse() const { throw EngineError{LE_NOT_POSSIBLE, text_}; }
+  [[noreturn]] void Refuse() const { throw EngineError{LE_NOT_POSSIBLE, Excerpt(text_)}; }
 
  private:
   // Ends on the "," or ")" behind it.
@@ -88,7 +89,7 @@ Evaluator::Evaluator(const StringArray& functions) {
     const auto function = std::ranges::find_if(kFunctions, [&](const Function& known) {
       return parts.size() > 2 && CompareNoCase(parts[2], known.name) == 0;
     });
-    if (function == std::end(kFunctions)) throw EngineError{LE_NOT_POSSIBLE, entry};
+    if (function == std::end(kFunctions)) throw EngineError{LE_NOT_POSSIBLE, Excerpt(entry)};
     functions_.emplace_back(name, function);
   }
 }

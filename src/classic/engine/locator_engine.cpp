@@ -182,7 +182,7 @@ void LocatorEngine::LoadAliases() {
   if (Succeeded(hr)) {
     hr = aliases->Load(table.Get(), settings_.alias_column, settings_.alias_address_columns);
   }
-  if (Failed(hr)) throw EngineError{LE_NO_REFERENCE_DATA, settings_.alias_table};
+  if (Failed(hr)) throw EngineError{LE_NO_REFERENCE_DATA, Excerpt(settings_.alias_table)};
   aliases_ = std::move(aliases);
 }
 

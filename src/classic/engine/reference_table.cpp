@@ -8,6 +8,7 @@
 #include "module/values/field_names.h"
 #include "module/values/variants.h"
 #include "module/workspaces/workspace_description.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/fields.h"
 #include "platform/data/names.h"
@@ -67,7 +68,7 @@ std::vector<Place> EndsOf(IGeometry* shape) {
 
 void ReferenceTable::CheckData(HRESULT hr) const {
   if (hr == E_OUTOFMEMORY) throw std::bad_alloc();
-  if (Failed(hr)) throw EngineError{LE_NO_REFERENCE_DATA, name_};
+  if (Failed(hr)) throw EngineError{LE_NO_REFERENCE_DATA, Excerpt(name_)};
 }
 
 // ---- Opening -----------------------------------------------------------------------------------
@@ -105,7 +106,7 @@ void ReferenceTable::FindFields(const EngineSettings& settings) {
       continue;
     }
     const int32_t index = FindField(table_.Get(), role.field.c_str());
-    if (index < 0) throw EngineError{LE_NO_FIELD, role.field};
+    if (index < 0) throw EngineError{LE_NO_FIELD, Excerpt(role.field)};
     if (role.part != FieldRole::kNoPart) {
       has_part_[role.part] = true;
       columns_.push_back({index, role.part, 0, nullptr});

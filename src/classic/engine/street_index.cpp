@@ -252,10 +252,10 @@ void StreetIndex::Fill(sqlite3* db, const ReferenceTable& table, ITrackCancel* c
       insert.Run(values...);
     } catch (const SqliteError& error) {
       if ((error.result & 0xFF) != SQLITE_CONSTRAINT) throw;
-      throw StatusError{FailWith(
-          E_FAIL,
-          u"The table " + table.name() + u" has the same " + table.id_field() +
-              u" in several rows. Locators of this style need one of its own for each row")};
+      throw StatusError{FailWith(E_FAIL,
+                                 u"The table %s has the same %s in several rows. Locators of "
+                                 u"this style need one of its own for each row",
+                                 table.name(), table.id_field())};
     }
   };
   Zones zones;

@@ -61,7 +61,7 @@ void CandidateFormatter::ReadXml(IXMLDOMNode* element) {
     std::unique_ptr<VirtualValue> value;
     if (!Try([&] { value = VirtualValue::Read(child); })) return;
     if (items_.size() == kMostItems) {
-      Refuse(element, Format(u"holds more than %u values", kMostItems));
+      Refuse(element, {u"holds more than %u values", kMostItems});
     }
     Item item;
     item.pre_separator = Attribute(child, u"pre_separator");

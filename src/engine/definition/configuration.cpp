@@ -75,7 +75,7 @@ HRESULT Configuration::LoadFromFile(const char16_t* path) {
     if (!path) return E_INVALIDARG;
     ComPtr<IXMLDOMDocument> document;
     const HRESULT hr = LoadXmlDocument(path, true, document.Out());
-    if (Failed(hr)) Refuse(nullptr, u"cannot read " + String(path), hr);
+    if (Failed(hr)) Refuse(nullptr, {u"cannot read %s", path}, hr);
     Load(document.Get(), nullptr);
     return S_OK;
   });
@@ -140,12 +140,12 @@ void Configuration::ReadMappingSchemas() {
       record_count *= std::max<size_t>(1, at->conversions.size());
     }
     if (record_count > kMostRecords) {
-      Refuse(nullptr, u"mapping schema " + schema.name + u" makes too many records of each row");
+      Refuse(nullptr, {u"mapping schema %s makes too many records of each row", schema.name});
     }
     field_count += schema.fields.size();
     if (field_count > kMostFields) Refuse(nullptr, u"the mapping schemas have too many fields");
     if (!schema.IsConsistent()) {
-      Refuse(nullptr, u"mapping schema " + schema.name + u" computes fields of no base");
+      Refuse(nullptr, {u"mapping schema %s computes fields of no base", schema.name});
     }
   }
 }
@@ -155,12 +155,11 @@ void Configuration::ResolveBase(MappingSchema* schema, size_t depth) {
   if (schema->base() || schema->base_name.empty()) return;
   MappingSchema* base = FindByName(schemas_, &MappingSchema::name, schema->base_name);
   if (!base) {
-    Refuse(nullptr,
-           u"mapping schema " + schema->name + u" has an unknown base " + schema->base_name);
+    Refuse(nullptr, {u"mapping schema %s has an unknown base %s", schema->name, schema->base_name});
   }
   constexpr size_t kMostBases = 32;
   if (depth == kMostBases) {
-    Refuse(nullptr, u"mapping schema " + schema->name + u" is its own base, or has too many");
+    Refuse(nullptr, {u"mapping schema %s is its own base, or has too many", schema->name});
   }
   ResolveBase(base, depth + 1);
   schema->InheritFrom(base);
@@ -170,7 +169,7 @@ void Configuration::BindDataSource(IXMLDOMNode* locator, const char16_t* style) 
   ComPtr<IXMLDOMNode> place(locator);
   if (style) {
     place = FindStyle(locator, style);
-    if (!place) Refuse(locator, u"has no ref_data_style " + String(style));
+    if (!place) Refuse(locator, {u"has no ref_data_style %s", style});
   }
   ComPtr<IXMLDOMNode> element = FindUniqueChild(place.Get(), u"data_source");
   if (!element) {
@@ -180,7 +179,7 @@ void Configuration::BindDataSource(IXMLDOMNode* locator, const char16_t* style) 
   if (!element) Refuse(place.Get(), u"has no data_source");
   source_->ReadXml(element.Get());
   MappingSchema* schema = FindByName(schemas_, &MappingSchema::name, source_->schema_name());
-  if (!schema) Refuse(element.Get(), u"names no mapping schema: " + source_->schema_name());
+  if (!schema) Refuse(element.Get(), {u"names no mapping schema: %s", source_->schema_name()});
   schema->MarkVirtualized();
   source_->SetSchema(schema);
 
@@ -224,7 +223,7 @@ void Configuration::ReadOutputFormats() {
         FindByName(formats_, &CandidateFormatter::name, *format.referred());
     if (!target) {
       Refuse(nullptr,
-             u"format " + format.name() + u" refers to an unknown one, " + *format.referred());
+             {u"format %s refers to an unknown one, %s", format.name(), *format.referred()});
     }
     format.LinkTo(target);
   }
@@ -232,7 +231,7 @@ void Configuration::ReadOutputFormats() {
     size_t steps = 0;
     for (const CandidateFormatter* at = &format; at; at = at->linked()) {
       if (++steps > formats_.size()) {
-        Refuse(nullptr, u"format " + format.name() + u" refers to itself");
+        Refuse(nullptr, {u"format %s refers to itself", format.name()});
       }
     }
   }
@@ -522,7 +521,7 @@ HRESULT Configuration::GetDictionaryGrammarRefs(IStringEnum** out, bool searchab
       if (!name.empty()) {
         names.push_back(std::move(name));
       } else if (searchable) {
-        Refuse(nullptr, u"field " + ref + u" is searched, but no symbol of the grammar means it");
+        Refuse(nullptr, {u"field %s is searched, but no symbol of the grammar means it", ref});
       }
     }
     return HandOutItems(names, out);
@@ -710,10 +709,9 @@ HRESULT Configuration::CreateStandardizer(bool for_building, IStanParser** out) 
     const char16_t* const use = for_building ? u"build" : u"tool";
     const ComPtr<IXMLDOMNode> parser = element ? FindUniqueChild(element.Get(), use) : nullptr;
     if (!parser) {
-      Refuse(locator_.Get(),
-             Format(u"no mapping schema has standardization/%s, which %s needs", use,
-                    for_building ? u"the setting StoreStandardizedRefData"
-                                 : u"the standardizing of single addresses"));
+      Refuse(locator_.Get(), {u"no mapping schema has standardization/%s, which %s needs", use,
+                              for_building ? Sentence(u"the setting StoreStandardizedRefData")
+                                           : Sentence(u"the standardizing of single addresses")});
     }
     *out = MakeStandardizer(this, parser.Get(), for_building).Detach();
     return S_OK;

@@ -32,7 +32,7 @@ void SelectionClause::ReadXml(IXMLDOMNode* element, const char16_t* name) {
       if (kind == u"#text") {
         variant.pieces.push_back({false, ElementText(child.Get())});
       } else if (!IsSameName(kind, u"field_ref")) {
-        Refuse(clause, u"holds more than text and field_ref: " + kind);
+        Refuse(clause, {u"holds more than text and field_ref: %s", kind});
       } else if (auto ref = FindAttribute(child.Get(), by_role_ ? u"field_role_ref" : u"ref")) {
         variant.pieces.push_back({true, *std::move(ref)});
       } else {
@@ -120,7 +120,7 @@ void QueryDef::BindFields(const MappingSchema& schema) {
     if (const QueryField* found = FindByName(fields, &QueryField::ref, field.name)) {
       bound.push_back(*found);
     } else if (field.required && !field.virtualized) {
-      Refuse(nullptr, u"a query of the reference data lacks the field " + field.name);
+      Refuse(nullptr, {u"a query of the reference data lacks the field %s", field.name});
     }
   }
   fields = std::move(bound);
@@ -204,8 +204,8 @@ std::unique_ptr<ConversionRow> DataSource::CreateRow(const String& base_folder) 
     if (Succeeded(CreateWorkspaceName(base_folder, name.Out()))) name->GetPath(path.Out());
     const String why = TakeErrorText();
     Refuse(nullptr,
-           u"the reference data " + path.Str() + u" cannot be opened" +
-               (why.empty() ? why : u": " + String(TrimRight(why, u"."))),
+           Sentence(u"the reference data " + path.Str() + u" cannot be opened" +
+                    (why.empty() ? why : u": " + String(TrimRight(why, u".")))),
            hr);
   }
   const ComPtr<ISqlSyntax> syntax = workspace.As<ISqlSyntax>();
@@ -222,8 +222,8 @@ std::unique_ptr<ConversionRow> DataSource::CreateRow(const String& base_folder) 
     const String join = get_text(definition.join_clause);
     const bool is_joined = definition.tables.size() != 1;
     if (is_joined == join.empty()) {
-      Refuse(nullptr, is_joined ? u"a query of several tables has no join_clause"
-                                : u"a query of one table has a join_clause");
+      Refuse(nullptr, Sentence(is_joined ? u"a query of several tables has no join_clause"
+                                         : u"a query of one table has a join_clause"));
     }
     StringArray columns;
     std::vector<int32_t> places;

@@ -151,7 +151,8 @@ class Doubts {
   }
 
   void Test(IXMLDOMNode* element, Kind kind, const String& what, const String& text) const {
-    if (!Fits(kind, text)) Doubt(element, what + u" " + String(kSaid[kind]) + u": " + text);
+    if (!Fits(kind, text))
+      Doubt(element, {u"%s %s: %s", Sentence(what), Sentence(kSaid[kind]), text});
   }
 
   void TestSetting(IXMLDOMNode* prop) const {
@@ -169,7 +170,7 @@ class Doubts {
     }
     ComPtr<IXMLDOMNode> element;
     Check(node->parentNode(element.Out()));
-    Doubt(element.Get(), u"no text matches the pattern " + text);
+    Doubt(element.Get(), {u"no text matches the pattern %s", text});
   }
 
   std::set<String, std::less<>> elements_;

@@ -1,7 +1,6 @@
 #include "engine/definition/definition_xml.h"
 
 #include "module/diag/locator_log.h"
-#include "platform/com/failure.h"
 #include "platform/core/values.h"
 
 namespace Vrel {
@@ -21,7 +20,7 @@ String PlaceOf(IXMLDOMNode* element) {
     String text = step.Str();
     for (const char16_t* key : {u"name", u"ref", u"base_ref"}) {
       if (node->getAttribute(key, name.Out()) != S_OK) continue;
-      text += u"(" + name.Str() + u")";
+      text += u"(" + Excerpt(name.View()) + u")";
       break;
     }
     place = place.empty() ? text : text + u"/" + place;
@@ -32,20 +31,20 @@ String PlaceOf(IXMLDOMNode* element) {
   return place;
 }
 
-String Describe(IXMLDOMNode* element, std::u16string_view why) {
+String Describe(IXMLDOMNode* element, const Sentence& why) {
   const String place = element ? PlaceOf(element) + u": " : String();
   return u"Locator definition: " + place + String(why);
 }
 
 }  // namespace
 
-void Refuse(IXMLDOMNode* element, std::u16string_view why, HRESULT code) {
+void Refuse(IXMLDOMNode* element, const Sentence& why, HRESULT code) {
   const String text = Describe(element, why);
   LocatorLog("%s\n", text);
   throw StatusError{FailWith(code, text + u".")};
 }
 
-void Doubt(IXMLDOMNode* element, std::u16string_view why) {
+void Doubt(IXMLDOMNode* element, const Sentence& why) {
   LocatorLog("%s\n", Describe(element, why));
 }
 
@@ -54,7 +53,7 @@ void Doubt(IXMLDOMNode* element, std::u16string_view why) {
 ComPtr<IXMLDOMNode> FindUniqueChild(IXMLDOMNode* node, const char16_t* name) {
   ComPtr<IXMLDOMNode> child;
   const HRESULT hr = FindChildElement(node, name, child.Out());
-  if (Failed(hr)) Refuse(node, String(u"holds more than one ") + name, hr);
+  if (Failed(hr)) Refuse(node, {u"holds more than one %s", name}, hr);
   return child;
 }
 
@@ -65,14 +64,14 @@ ComPtr<IXMLDOMNode> FindOnlyChild(IXMLDOMNode* node, const char16_t* name) {
 
 ComPtr<IXMLDOMNode> RequiredChild(IXMLDOMNode* node, const char16_t* name) {
   ComPtr<IXMLDOMNode> child = FindUniqueChild(node, name);
-  if (!child) Refuse(node, String(u"has no ") + name);
+  if (!child) Refuse(node, {u"has no %s", name});
   return child;
 }
 
 void RequireChildren(IXMLDOMNode* node, const char16_t* name) {
   ComPtr<IXMLDOMNode> child;
   Check(FindChildElement(node, name, child.Out(), /*unique=*/false));
-  if (!child) Refuse(node, String(u"has no ") + name);
+  if (!child) Refuse(node, {u"has no %s", name});
 }
 
 ComPtr<IXMLDOMNode> FirstChild(IXMLDOMNode* node) {
@@ -119,19 +118,19 @@ String Attribute(IXMLDOMNode* element, const char16_t* name) {
 
 String RequiredAttribute(IXMLDOMNode* element, const char16_t* name) {
   std::optional<String> text = FindAttribute(element, name);
-  if (!text) Refuse(element, String(u"has no attribute ") + name);
+  if (!text) Refuse(element, {u"has no attribute %s", name});
   return *std::move(text);
 }
 
 void ReadAttribute(IXMLDOMNode* element, const char16_t* name, bool* value) {
   const HRESULT hr = GetXmlAttributeBool(element, name, value);
-  if (Failed(hr)) Refuse(element, String(u"is neither true nor false: attribute ") + name, hr);
+  if (Failed(hr)) Refuse(element, {u"is neither true nor false: attribute %s", name}, hr);
 }
 
 void ReadAttribute(IXMLDOMNode* element, const char16_t* name, int32_t* value) {
   int32_t number = 0;
   const HRESULT hr = GetXmlAttributeInt(element, name, &number);
-  if (Failed(hr)) Refuse(element, String(u"is no number: attribute ") + name, hr);
+  if (Failed(hr)) Refuse(element, {u"is no number: attribute %s", name}, hr);
   if (hr == S_OK) *value = number;
 }
 

@@ -15,6 +15,7 @@
 
 #include "module/xml/xml.h"
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/core/values.h"
 
 namespace Vrel {
@@ -22,9 +23,9 @@ namespace Vrel {
 namespace LE {
 
 // Throws `code`, and says why in the log and to the host, with the element, its name and its place.
-[[noreturn]] void Refuse(IXMLDOMNode* element, std::u16string_view why, HRESULT code = E_FAIL);
+[[noreturn]] void Refuse(IXMLDOMNode* element, const Sentence& why, HRESULT code = E_FAIL);
 // Only tells the log, with the element, its name and its place.
-void Doubt(IXMLDOMNode* element, std::u16string_view why);
+void Doubt(IXMLDOMNode* element, const Sentence& why);
 
 // ---- Children ----------------------------------------------------------------------------------
 

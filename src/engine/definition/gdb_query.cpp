@@ -67,8 +67,7 @@ HRESULT GDBQuery::Execute(const char16_t* condition, IRealRecordsProgressor* pro
     BindFields(store.Get());
     ComPtr<IField> shape;
     if (const HRESULT hr = FindGeometryField(cursor_fields_.Get(), shape.Out()); Failed(hr)) {
-      return FailWith(
-          hr, u"The reference table " + Join(definition_.tables, u", ") + u" has no shapes.");
+      return FailWith(hr, u"The reference table %s has no shapes.", definition_.tables);
     }
     Check(shape->GetGeometryDefinition(geometry_.Out()));
     is_unread_ = true;
@@ -104,7 +103,7 @@ void GDBQuery::BindFields(ITableStore* store) {
     String name = column, bare;
     if (syntax) Check(UnquoteFieldName(syntax.Get(), &name));
     const int32_t at = FindColumn(cursor_fields_.Get(), name, &bare);
-    if (at < 0) Refuse(nullptr, u"the reference data has no column " + column);
+    if (at < 0) Refuse(nullptr, {u"the reference data has no column %s", column});
     ComPtr<IField> field;
     int32_t type = 0;
     Check(cursor_fields_->GetField(at, field.Out()));

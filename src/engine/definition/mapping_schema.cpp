@@ -124,8 +124,8 @@ void MappingSchema::InheritFrom(MappingSchema* base) {
       const MappingSchema* at = this;  // its own fields, then those of the whole chain
       while (at && !at->FindField(value->name())) at = at->base_;
       if (at) continue;
-      Refuse(nullptr, u"mapping schema " + name + u" fills a field that its base " + base->name +
-                          u" does not have: " + value->name());
+      Refuse(nullptr, {u"mapping schema %s fills a field that its base %s does not have: %s", name,
+                       base->name, value->name()});
     }
   }
   auto is_converted = [&](const String& field) {
@@ -137,7 +137,7 @@ void MappingSchema::InheritFrom(MappingSchema* base) {
   for (const SchemaField& inherited : base->fields) {
     if (FindField(inherited.name)) {
       Refuse(nullptr,
-             u"mapping schema " + name + u" and its base both have a field " + inherited.name);
+             {u"mapping schema %s and its base both have a field %s", name, inherited.name});
     }
     if (is_converted(inherited.name)) continue;
     SchemaField& field = fields.emplace_back(inherited);

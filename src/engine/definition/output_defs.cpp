@@ -81,7 +81,7 @@ void OutputDefs::ReadOutput(IXMLDOMNode* element, IConfiguration* definition, Ou
     if (output->length < 1) output->length = 200;  // the length of the index's text fields
   } else {
     const std::optional<int32_t> field_type = FieldTypeFromName(type);
-    if (!field_type) Refuse(element, u"has an unknown type: " + type);
+    if (!field_type) Refuse(element, {u"has an unknown type: %s", type});
     output->field_type = *field_type;
     output->value_type = *TypeNameToVarType(type);
     ReadAttribute(element, u"length", &output->length);

@@ -59,7 +59,7 @@ void PluginMethods::Declaration::ReadXml(IXMLDOMNode* element) {
   if (find(u"com_clsid")) {
     const String text = ElementText(source.Get());
     const HRESULT hr = CLSIDFromString(text.c_str(), &class_id);
-    if (Failed(hr)) Refuse(source.Get(), u"is no class identifier: " + text, hr);
+    if (Failed(hr)) Refuse(source.Get(), {u"is no class identifier: %s", text}, hr);
   } else if (find(u"com_progid")) {
     // A class that is not registered here fails when the method is made.
     CLSIDFromProgID(ElementText(source.Get()).c_str(), &class_id);
@@ -71,7 +71,7 @@ void PluginMethods::Declaration::ReadXml(IXMLDOMNode* element) {
     if (!source) Refuse(element, u"names no method");
     const String language = RequiredAttribute(source.Get(), u"type");
     if (language != u"python" && language != u"vbscript" && language != u"javascript") {
-      Refuse(source.Get(), u"is in an unknown language: " + language);
+      Refuse(source.Get(), {u"is in an unknown language: %s", language});
     }
   }
 }
@@ -82,15 +82,15 @@ HRESULT PluginMethods::Create(const char16_t* name, IPropertySet* own, IProperty
                               IPluginMethod** out) {
   return GuardOut(out, [&] {
     const Declaration* declaration = FindByName(declarations_, &Declaration::name, ViewOf(name));
-    if (!declaration) Refuse(nullptr, u"there is no plugin " + String(ViewOf(name)));
+    if (!declaration) Refuse(nullptr, {u"there is no plugin %s", ViewOf(name)});
     Made made{own ? ComPtr(own) : NewPropertySet(), nullptr, !declaration->builtin.empty()};
     if (!declaration->builtin.empty()) {
       const HRESULT hr = CreatePluginMethod(declaration->builtin.c_str(), made.method.Out());
-      if (Failed(hr)) Refuse(nullptr, u"there is no method " + declaration->builtin, hr);
+      if (Failed(hr)) Refuse(nullptr, {u"there is no method %s", declaration->builtin}, hr);
     } else {
       ComPtr<IPluginMethod> foreign;
       const HRESULT hr = CreateInstance(declaration->class_id, foreign.Out());
-      if (Failed(hr)) Refuse(nullptr, u"cannot make the plugin " + declaration->name, hr);
+      if (Failed(hr)) Refuse(nullptr, {u"cannot make the plugin %s", declaration->name}, hr);
       made.method = MakeObject<ProtectedPluginMethod>(std::move(foreign));
       has_custom_ = true;
     }

@@ -62,7 +62,7 @@ Variant ReadTypedXmlValue(IXMLDOMNode* element) {
   if (kind == VT_BSTR) return value;
   Variant converted;
   const HRESULT hr = VariantChangeType(converted.Out(), &value.Get(), kind);
-  if (Failed(hr)) Refuse(element, u"is not of its type: " + ElementText(element), hr);
+  if (Failed(hr)) Refuse(element, {u"is not of its type: %s", ElementText(element)}, hr);
   return converted;
 }
 

@@ -52,7 +52,7 @@ std::unique_ptr<ConversionRow> CreateReferenceRow(const DataSource& source,
   for (const FieldEntry& field : ListFields(source.schema())) {
     if (field.state != FieldEntry::kStored) continue;
     values.push_back(row->FindField(field.name));
-    if (!values.back()) Refuse(nullptr, u"the reference data gives no value for " + field.name);
+    if (!values.back()) Refuse(nullptr, {u"the reference data gives no value for %s", field.name});
   }
   row->SetValues(std::move(values));
   return row;
@@ -83,7 +83,7 @@ void TransformedRDQuery::ListRelationships(const MappingSchema* first) {
   ForEachIndex(first, [&](const MappingSchema& schema) {
     for (const std::vector<FieldReference>& relationship : schema.index.relationships) {
       if (relationship.empty()) {
-        Refuse(nullptr, u"a relationship of mapping schema " + schema.name + u" names no field");
+        Refuse(nullptr, {u"a relationship of mapping schema %s names no field", schema.name});
       }
       std::vector<int32_t> positions;
       bool is_virtual = false;  // a relationship with a computed field is not in the index
@@ -94,13 +94,14 @@ void TransformedRDQuery::ListRelationships(const MappingSchema* first) {
               dictionaries_.end()) {
             continue;
           }
-          Refuse(nullptr, u"a relationship of mapping schema " + schema.name +
-                              u" names a field without a dictionary: " + reference.ref);
+          Refuse(nullptr,
+                 {u"a relationship of mapping schema %s names a field without a dictionary: %s",
+                  schema.name, reference.ref});
         }
         const SchemaField* field = schema.FindField(reference.ref);
         if (!field) {
-          Refuse(nullptr, u"a relationship of mapping schema " + schema.name +
-                              u" refers to no field: " + reference.ref);
+          Refuse(nullptr, {u"a relationship of mapping schema %s refers to no field: %s",
+                           schema.name, reference.ref});
         }
         is_virtual = is_virtual || field->virtualized;
       }

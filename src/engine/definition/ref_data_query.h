@@ -38,8 +38,8 @@ void ForEachDictionary(const MappingSchema* first, Visit&& visit) {
     for (const FieldReference& dictionary : schema.index.dictionaries) {
       const SchemaField* field = schema.FindField(dictionary.ref);
       if (!field) {
-        Refuse(nullptr, u"a dictionary of mapping schema " + schema.name +
-                            u" refers to no field: " + dictionary.ref);
+        Refuse(nullptr, {u"a dictionary of mapping schema %s refers to no field: %s", schema.name,
+                         dictionary.ref});
       }
       visit(dictionary, *field);
     }

@@ -49,7 +49,7 @@ void FieldValue::ReadXml(IXMLDOMNode* element) { field_ = RequiredAttribute(elem
 
 void FieldValue::Bind(IConfiguration*, const ConversionRow* row) {
   source_ = row->FindField(field_);
-  if (!source_) Refuse(nullptr, u"the reference data has no field " + field_);
+  if (!source_) Refuse(nullptr, {u"the reference data has no field %s", field_});
 }
 
 const VARIANT& FieldValue::GetValueRef() const {

@@ -47,7 +47,7 @@ HRESULT VirtualFieldBase::GetScoring(FieldScoring* out) { return HandOut(known_,
 
 void RealField::Bind(IConfiguration* definition, const StringArray& field_names) {
   field_ = FindName(field_names, name());
-  if (field_ < 0) Refuse(nullptr, u"there is no field " + name());
+  if (field_ < 0) Refuse(nullptr, {u"there is no field %s", name()});
   VirtualFieldBase::Bind(definition, field_names);
   if (!scoring_ || scoring_->DependsOnlyOn(field_)) known_.deciding = static_cast<uint32_t>(field_);
 }

@@ -122,7 +122,7 @@ void VirtualValueDB::ReadXml(IXMLDOMNode* element) {
 
 void VirtualValueDB::Bind(IConfiguration*, const StringArray& field_names) {
   field_ = FindName(field_names, field_name_);
-  if (field_ < 0) Refuse(nullptr, u"there is no field " + field_name_);
+  if (field_ < 0) Refuse(nullptr, {u"there is no field %s", field_name_});
 }
 
 HRESULT VirtualValueDB::GetText(const char16_t** out) {

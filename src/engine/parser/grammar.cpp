@@ -43,11 +43,11 @@ void ForEachInGrammar(IXMLDOMNode* document, const char16_t* parent, const char1
   });
 }
 
-void RefuseMoreThanMost(size_t count, std::u16string_view kind, std::u16string_view name,
+void RefuseMoreThanMost(size_t count, const char16_t* kind, std::u16string_view name,
                         size_t most = kMostOfAKind) {
   if (count < most) return;
-  LE::Refuse(nullptr, Format(u"the grammar has more than %u %s, the last of them ", most, kind) +
-                          String(name));
+  LE::Refuse(nullptr,
+             {u"the grammar has more than %u %s, the last of them %s", most, Sentence(kind), name});
 }
 
 // The number of a text in a list whose first entry means none.
@@ -228,7 +228,7 @@ class Grammar::Reader {
     if (is_reference) read.elements.push_back(ReadElement(alt));
     ComPtr<IXMLDOMNode> result;
     const auto keep = [&](IXMLDOMNode* child, const String& name, ComPtr<IXMLDOMNode>* kept) {
-      if (*kept) LE::Refuse(alt, u"holds more than one " + name);
+      if (*kept) LE::Refuse(alt, {u"holds more than one %s", name});
       *kept = ComPtr<IXMLDOMNode>(child);
     };
     LE::ForEachChild(alt, [&](IXMLDOMNode* child, const String& name) {
@@ -546,7 +546,7 @@ void Grammar::LoadAliasList(IConfiguration* configuration, IXMLDOMNode* document
                             const String& name, SynonymDict* list) {
   AliasReader reader(this, configuration, document);
   IXMLDOMNode* const element = reader.Find(name);
-  if (!element) LE::Refuse(document, u"there is no alias list '" + name + u"'");
+  if (!element) LE::Refuse(document, {u"there is no alias list %s", name});
   reader.Read(element, list);
 }
 

@@ -90,8 +90,8 @@ void IndexWords::NumberLookUps() {
     if (!is_new) continue;
     const size_t sets = by_words ? grammar_->separator_sets.size() : 1;
     if (look_ups_.size() + sets > kMostLookUps) {
-      LE::Refuse(nullptr, u"the grammar looks words up in too many ways, the last of them for " +
-                              grammar_->symbols[item.symbol].name);
+      LE::Refuse(nullptr, {u"the grammar looks words up in too many ways, the last of them for %s",
+                           grammar_->symbols[item.symbol].name});
     }
     for (; look_up.separator_set < sets; ++look_up.separator_set) look_ups_.push_back(look_up);
   }

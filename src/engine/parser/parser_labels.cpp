@@ -249,7 +249,8 @@ HRESULT Parser::BuildSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL pos
       return true;
     });
     if (!has_labels) {
-      LE::Refuse(nullptr, u"suggestions need an output format named " + format.name.value_or(u""));
+      LE::Refuse(nullptr,
+                 {u"suggestions need an output format named %s", format.name.value_or(u"")});
     }
     return S_OK;
   });

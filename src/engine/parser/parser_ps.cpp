@@ -16,7 +16,7 @@ HRESULT ParserPS::ComputeResult(uint32_t number, uint32_t step, Variant* out) {
   constexpr uint32_t kDeepest = 100;
   const ResultElement& source = state_.grammar->results[number];
   if (results_in_use_ == kDeepest) {
-    LE::Refuse(source.element.Get(), Format(u"lies within %u other results", kDeepest));
+    LE::Refuse(source.element.Get(), {u"lies within %u other results", kDeepest});
   }
   Result* const own = GetResult(number);
   // A symbol that contains itself needs a second result object.

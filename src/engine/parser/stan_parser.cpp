@@ -18,7 +18,7 @@ namespace Vrel {
 static void RefuseManyGrammars(IXMLDOMNode* element, size_t count, const Grammar& grammar) {
   constexpr size_t kMostItems = 2'000'000;
   if (count * grammar.items.size() > kMostItems) {
-    LE::Refuse(element, Format(u"is the %u. that would read this large grammar anew", count));
+    LE::Refuse(element, {u"is the %u. that would read this large grammar anew", count});
   }
 }
 
@@ -53,7 +53,7 @@ void StanParser::CheckParts(IXMLDOMNode* element) const {
       continue;
     }
     LE::Refuse(element,
-               u"name a component that the grammar does not define: " + value->component());
+               {u"name a component that the grammar does not define: %s", value->component()});
   }
 }
 

@@ -27,8 +27,7 @@ String last_reference;  // empty before the first one
 void CreatePointMGRS::ReadParameters(IPropertySet* set) {
   const auto require = [](HRESULT hr, const char16_t* name) {
     if (Succeeded(hr)) return;
-    throw StatusError{
-        FailWith(hr, Format(u"The method CreatePointMGRS needs the setting %s.", name))};
+    throw StatusError{FailWith(hr, u"The method CreatePointMGRS needs the setting %s.", name)};
   };
   Check(CreateWgs84SpatialReferenceFromWkt(wgs84_.Out()));
   option_ = 0;

@@ -65,9 +65,11 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
       const char16_t* name = nullptr;
       CheckDone(stored->GetFieldName(i, &name));
       if (CompareNoCase(name, names[i]) == 0) continue;
-      throw StatusError{FailWith(E_FAIL, Format(u"The index was made with another definition: it "
-                                                u"has the field %s in place of %s.",
-                                                name, names[i]))};
+      throw StatusError{FailWith(
+          E_FAIL,
+          Sentence(
+              u"The index was made with another definition: it has the field %s in place of %s.",
+              name, names[i]))};
     }
   }
 

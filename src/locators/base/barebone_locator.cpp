@@ -28,10 +28,10 @@ HRESULT BareboneLocator::RequireSetting(const char16_t* name) const {
   return Guard([&] {
     Variant value;
     if (properties_->GetProperty(name, value.Out()) == S_OK) return S_OK;
-    return FailWith(E_UNEXPECTED, Format(u"This locator has no setting \"%s\"%s.", name,
-                                         HasParticipants() ? u": each of its participants has its "
-                                                             u"own, which is set there"
-                                                           : u""));
+    return FailWith(
+        E_UNEXPECTED, u"This locator has no setting %s%s.", name,
+        Sentence(HasParticipants() ? u": each of its participants has its own, which is set there"
+                                   : u""));
   });
 }
 

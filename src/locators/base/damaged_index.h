@@ -12,9 +12,10 @@ namespace Vrel {
 inline HRESULT TellDamagedIndex(HRESULT hr, const String& locator) {
   if (hr != kIndexUnreadable) return hr;
   return Guard([&] {
-    return FailWith(hr, Format(u"The index of the locator \"%s\" is damaged, or was replaced while "
-                               u"it was open: open it anew, or make it anew.",
-                               locator));
+    return FailWith(hr,
+                    u"The index of the locator %s is damaged, or was replaced while "
+                    u"it was open: open it anew, or make it anew.",
+                    locator);
   });
 }
 

@@ -26,7 +26,7 @@ auto FindRole(const Roles& roles, IXMLDOMNode* element, const char16_t* attribut
   const String name = RequiredAttribute(element, attribute);
   const auto* found = LE::FindByName(
       roles, [](const auto& info) { return info->Role().name; }, name);
-  if (!found) Refuse(element, u"names an unknown role: " + name);
+  if (!found) Refuse(element, {u"names an unknown role: %s", name});
   return (*found)->Role();
 }
 
@@ -66,7 +66,7 @@ class QueryWriter {
     RequireChildren(tables.Get(), u"table");
     ForEachChild(tables.Get(), u"table", [&](IXMLDOMNode* table) {
       const LE::TableRole& role = FindRole(tables_, table, u"role_ref");
-      if (!role.dataset) Refuse(table, u"nobody has assigned a table to the role " + role.name);
+      if (!role.dataset) Refuse(table, {u"nobody has assigned a table to the role %s", role.name});
       EnterWorkspace(table, role.dataset.Get());
       Check(table->putText(role.table_name.c_str()));
     });
@@ -78,7 +78,7 @@ class QueryWriter {
         ForEachChild(clause, u"field_ref", [&](IXMLDOMNode* field) {
           if (const auto role = LE::FindAttribute(field, u"field_role_ref")) {
             const String column = ColumnOf(field, *role);
-            if (column.empty()) Refuse(field, u"needs a column for the role " + *role);
+            if (column.empty()) Refuse(field, {u"needs a column for the role %s", *role});
             Check(field->setAttribute(u"name", column.c_str()));
           } else if (!LE::FindAttribute(field, u"ref")) {
             RequiredAttribute(field, u"name");
@@ -131,7 +131,7 @@ class QueryWriter {
       Check(MakeValidFieldName(syntax.Get(), &column));
       return column;
     }
-    Refuse(element, u"names an unknown field role: " + role);
+    Refuse(element, {u"names an unknown field role: %s", role});
   }
 
   const Tables& tables_;

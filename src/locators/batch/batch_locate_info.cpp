@@ -52,9 +52,9 @@ size_t CutLength(std::u16string_view text, size_t limit) {
   return limit - is_half;
 }
 
-[[noreturn]] void ThrowMissing(const char16_t* table, const String& field) {
-  throw StatusError{
-      FailWith(kBatchFieldMissing, Format(u"The %s has no field \"%s\".", table, field))};
+[[noreturn]] void ThrowMissing(const char16_t* table, const StringArray& fields) {
+  throw StatusError{FailWith(kBatchFieldMissing, u"The %s has no field %s.", table,
+                             Sentence(Excerpt(fields, u" or ")))};
 }
 
 // Stored tables are complete. Others may still be filled by a writer that waits for answers.
@@ -202,8 +202,8 @@ void BatchLocateInfo::ReadLists(const BatchRequest& request) {
     const VARIANT& input = all.Values()[i];
     if (input.vt != VT_BSTR) {
       const String name(ViewOfText(all.Names()[i]));
-      throw StatusError{FailWith(
-          E_FAIL, u"What the output field \"" + name + u"\" repeats is not the name of a field.")};
+      throw StatusError{
+          FailWith(E_FAIL, u"What the output field %s repeats is not the name of a field.", name)};
     }
     copies_.push_back(
         {String(ViewOfText(input.bstrVal)), String(ViewOfText(all.Names()[i])), -1, -1});
@@ -250,14 +250,14 @@ void BatchLocateInfo::MapInput(IUnknown* locator, const BatchRequest& request) {
     has_address |= column >= 0;
     if (column < 0) missing.push_back(name);
   }
-  if (!has_address && !missing.empty()) ThrowMissing(u"input", Join(missing, u"\" or \""));
+  if (!has_address && !missing.empty()) ThrowMissing(u"input", missing);
   for (const String& name : missing) {
-    LogMistake(u"A table is matched without a part of its addresses: it has no field \"" + name +
-               u"\".");
+    LogMistake(u"A table is matched without a part of its addresses: it has no field " +
+               Excerpt(name) + u".");
   }
   for (Copy& copy : copies_) {
     Check(input_.cursor()->FindField(copy.input_name.c_str(), &copy.input));
-    if (copy.input < 0) ThrowMissing(u"input", copy.input_name);
+    if (copy.input < 0) ThrowMissing(u"input", {copy.input_name});
   }
 
   input_names_ = ReadInputNames(locator);
@@ -267,9 +267,9 @@ void BatchLocateInfo::MapInput(IUnknown* locator, const BatchRequest& request) {
   if (std::ranges::all_of(address_columns_ | std::views::take(used),
                           [](int32_t column) { return column < 0; })) {
     throw StatusError{FailWith(kBatchFieldMissing,
-                               Format(u"No column of the input belongs to a field of the locator. "
-                                      u"In their order, the fields are %s.",
-                                      Join(input_names_, u", ")))};
+                               u"No column of the input belongs to a field of the "
+                               u"locator. In their order, the fields are %s.",
+                               input_names_)};
   }
 }
 
@@ -332,7 +332,7 @@ void BatchLocateInfo::MapOutput(bool may_lack_columns) {
     if (column < 0 && !may_lack_columns) {
       // Without a name it would be any field without an alias.
       if (!name.empty()) Check(fields->FindFieldByAlias(name.c_str(), &column));
-      if (column < 0) ThrowMissing(u"output", name);
+      if (column < 0) ThrowMissing(u"output", {name});
     }
     output_columns_.push_back(column);
   }
@@ -341,7 +341,7 @@ void BatchLocateInfo::MapOutput(bool may_lack_columns) {
   StringArray names;
   for (Copy& copy : copies_) {
     copy.output = find(copy.output_name.c_str());
-    if (copy.output < 0) ThrowMissing(u"output", copy.output_name);
+    if (copy.output < 0) ThrowMissing(u"output", {copy.output_name});
     // Whatever the input calls so, it is not the batch's.
     for (int32_t* own : {&match_type_column_, &locator_name_column_}) {
       if (*own == copy.output) *own = -1;
@@ -466,8 +466,8 @@ HRESULT BatchLocateInfo::SetOutputValue(IRowBuffer* output, int32_t column,
   const auto set = [&](const VARIANT& taken) {
     const HRESULT hr = output->SetValue(column, taken);
     if (Succeeded(hr)) return hr;
-    return FailWith(
-        hr, u"The output field \"" + field.name + u"\" does not take its value: " + ReasonOf(hr));
+    return FailWith(hr, u"The output field %s does not take its value: %s", field.name,
+                    Sentence(ReasonOf(hr)));
   };
   bool is_nothing = IsNothing(value);
   if (value.vt == VT_BSTR) {

@@ -22,7 +22,7 @@ String Quoted(String text) {
 
 [[noreturn]] void ThrowNoKey(const String& name) {
   throw StatusError{
-      FailWith(E_FAIL, u"A row of the input has no value for the output's key " + name + u'.')};
+      FailWith(E_FAIL, u"A row of the input has no value for the output's key %s.", name)};
 }
 
 // The condition that a field has this value. Throws for a missing key: it would find any row.

@@ -50,8 +50,8 @@ HRESULT MatchContext::ReverseGeocode(const double (&place)[2], const String& met
     LE::Configuration::ReverseMethod* const reverse =
         locator_->definition->FindReverseMethod(method);
     if (!reverse) {
-      return FailWith(E_FAIL, u"The definition of this locator has no reverse_geocoding_method \"" +
-                                  method + u"\".");
+      return FailWith(E_FAIL, u"The definition of this locator has no reverse_geocoding_method %s.",
+                      method);
     }
     const HRESULT searched =
         parser_->ReverseGeocode(method.c_str(), place, distances.search, distances.tolerance);

@@ -70,8 +70,8 @@ HRESULT OrimundLocator::OnCopy(ILocatorWorkspace* target, const char16_t* new_na
       }
       const HRESULT hr = OpenLocatorStorage(workspace_name_.Get(), properties_.Get(), source.Out());
       if (Failed(hr)) {  // somebody may just have renamed the locator
-        return FailWith(
-            hr, u"The index of the locator \"" + name_ + u"\" cannot be read: " + ReasonOf(hr));
+        return FailWith(hr, u"The index of the locator %s cannot be read: %s", name_,
+                        Sentence(ReasonOf(hr)));
       }
     }
     ComPtr<ILocatorWorkspaceName> workspace;

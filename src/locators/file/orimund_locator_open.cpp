@@ -110,16 +110,15 @@ HRESULT OrimundLocator::Initialize() {
     }
   });
   if (Succeeded(hr)) return hr;
-  return ExplainFailure(
-      hr, Format(u"The %s of the locator \"%s\" is missing or cannot be read.", step, name_));
+  return ExplainFailure(hr, u"The %s of the locator %s is missing or cannot be read.", step, name_);
 }
 
 HRESULT OrimundLocator::PrepareChange() {
   if (matchers_ == 0) return S_OK;
   return Guard([&] {
-    return FailWith(E_ACCESSDENIED, Format(u"The locator \"%s\" is matching a table: it cannot be "
-                                           u"changed until that is done.",
-                                           name_));
+    return FailWith(E_ACCESSDENIED,
+                    u"The locator %s is matching a table: it cannot be changed until that is done.",
+                    name_);
   });
 }
 

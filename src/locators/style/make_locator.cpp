@@ -106,7 +106,7 @@ void RefDataStyle::WriteTableRoles(IXMLDOMNode* table_roles) {
     }
     for (const auto& field : role.fields) {
       if (!field->Role().required || !field->Role().field_name.empty()) continue;
-      Refuse(element, u"has no column for the required field " + field->Role().name);
+      Refuse(element, {u"has no column for the required field %s", field->Role().name});
     }
     return S_OK;
   }));
@@ -184,7 +184,7 @@ void CheckDefinition(IXMLDOMNode* document, IPropertySet* settings) {
       ComPtr<IPluginMethod> method;
       const String name = ElementText(builtin.Get());
       const HRESULT hr = CreatePluginMethod(name.c_str(), method.Out());
-      if (Failed(hr)) Refuse(plugin, u"there is no method " + name, hr);
+      if (Failed(hr)) Refuse(plugin, {u"there is no method %s", name}, hr);
     }
   };
   if (plugins) ForEachChild(plugins.Get(), u"plugin", check_plugin);
@@ -199,7 +199,7 @@ void CheckDefinition(IXMLDOMNode* document, IPropertySet* settings) {
   }
   const RankingStrategy& ranking = definition->ranking();
   if (!ranking.field.empty() && ranking.field_index < 0) {
-    Refuse(nullptr, u"the ranking names a field that is not there: " + ranking.field);
+    Refuse(nullptr, {u"the ranking names a field that is not there: %s", ranking.field});
   }
   Check(CheckParser(definition.Get(), definition->ListStoredFields()));
 }

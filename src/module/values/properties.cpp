@@ -42,7 +42,7 @@ HRESULT GetPropertyAsString(IPropertySet* set, const char16_t* name, String* out
 String RequiredText(IPropertySet* set, const char16_t* name) {
   String text;
   const HRESULT hr = GetPropertyAsString(set, name, &text);
-  if (Failed(hr)) throw StatusError{FailWith(hr, Format(u"The property \"%s\" is missing.", name))};
+  if (Failed(hr)) throw StatusError{FailWith(hr, u"The property %s is missing.", name)};
   return text;
 }
 

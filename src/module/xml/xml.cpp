@@ -98,7 +98,8 @@ class IncludeResolver {
   [[noreturn]] static void RefuseFile(const Level& level, std::u16string_view uri,
                                       const char16_t* why) {
     const String by = level.path.empty() ? String() : level.path + u": ";
-    throw StatusError{FailWith(E_FAIL, by + u"cannot include " + String(uri) + u": " + why)};
+    throw StatusError{
+        FailWith(E_FAIL, u"%scannot include %s: %s", Sentence(by), uri, Sentence(why))};
   }
 
   static constexpr int kMostLevels = 32;

@@ -1,4 +1,5 @@
 // What is said of a failure: the error information of each thread, and objects that hosts fill in.
+#include <algorithm>
 #include <cstring>
 #include <new>
 #include <stdexcept>
@@ -7,6 +8,7 @@
 #include "platform/com/class_table.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
+#include "platform/core/plain_text.h"
 #include "platform/core/values.h"
 #include "platform/system/errors.h"
 
@@ -117,6 +119,31 @@ void SetErrorInfo(IErrorInfo* info) {
   }
   // Released last: it may run code that sets an error of its own.
   if (IErrorInfo* old = std::exchange(error, info)) old->Release();
+}
+
+String Excerpt(std::u16string_view text) {
+  constexpr size_t kMost = 60;  // letters
+  constexpr std::u16string_view kMarks = u"\"“”„‟″＂";
+  // Some scripts write whole sentences without blanks.
+  const auto is_plain = [](char16_t unit) {
+    return unit < 0x80 && (IsAlnum(unit) || unit == u'_');
+  };
+  String shown = VisibleText(text);
+  if (shown.size() > kMost) {  // the end of a path tells more
+    shown = shown[0] == u'/' ? u'…' + shown.substr(shown.size() - kMost)
+                             : shown.substr(0, kMost) + u'…';
+  }
+  if (std::ranges::all_of(shown, is_plain)) return shown;
+  std::erase_if(shown, [&](char16_t unit) { return kMarks.find(unit) != kMarks.npos; });
+  return u'"' + shown + u'"';
+}
+
+std::string Excerpt(const std::string& text) { return ToUtf8(Excerpt(ToWide(text))); }
+
+String Excerpt(const StringArray& texts, const char16_t* between) {
+  String all;
+  for (const String& text : texts) all += (all.empty() ? u"" : between) + Excerpt(text);
+  return all;
 }
 
 HRESULT FailWith(HRESULT code, const String& text) {

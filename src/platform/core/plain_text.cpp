@@ -147,7 +147,7 @@ String WithoutAccents(std::u16string_view text) {
 }
 
 String VisibleText(std::u16string_view text) {
-  constexpr std::u32string_view kWithoutInk = U"\u2800\U00016FE4\U0001D159";
+  constexpr std::u32string_view kWithoutInk = U"\u2800\U00013441\U00013442\U00016FE4\U0001D159";
   String visible;
   size_t unseen = 2;  // in a row; none stand at the beginning
   for (size_t begin = 0, end = 0; begin < text.size(); begin = end) {

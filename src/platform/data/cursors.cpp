@@ -19,9 +19,10 @@ constexpr int kMostSorts = 8;
 }  // namespace
 
 HRESULT FailForLargeNumber(const TableInfo& table, int64_t row_id) {
-  return FailWith(E_FAIL, Format(u"The table \"%s\" has a row with the identifier %d, beyond 32 "
-                                 u"bits. Copy it with ogr2ogr -unsetFid: that gives new ones.",
-                                 table.name, row_id));
+  return FailWith(E_FAIL,
+                  u"The table %s has a row with the identifier %d, beyond 32 "
+                  u"bits. Copy it with ogr2ogr -unsetFid: that gives new ones.",
+                  table.name, row_id);
 }
 
 // ---- PageReader --------------------------------------------------------------------------------
@@ -49,7 +50,7 @@ void PageReader::Prepare(Store& store, const char* index_use) {
 }
 
 void PageReader::FailForDamage() const {
-  throw StatusError{FailWith(E_FAIL, Format(u"The table \"%s\" is damaged.", info_->name))};
+  throw StatusError{FailWith(E_FAIL, u"The table %s is damaged.", info_->name)};
 }
 
 void PageReader::Read(Store& store, Page* page) {

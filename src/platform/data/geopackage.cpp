@@ -542,10 +542,10 @@ void TakeNewName(Store& store, std::u16string_view name, const std::string& shap
                      CompareNoCase(name, u"vrel_metadata") == 0 ||
                      CompareNoCase(name, u"layer_styles") == 0;
   if (name.empty() || is_reserved) {
-    throw StatusError{FailWith(E_INVALIDARG, u"No table can be called \"" + String(name) + u"\".")};
+    throw StatusError{FailWith(E_INVALIDARG, u"No table can be called %s.", name)};
   }
   if (!FindTable(store, name).name.empty()) {
-    throw StatusError{FailWith(E_FAIL, u"There is a table \"" + String(name) + u"\" already.")};
+    throw StatusError{FailWith(E_FAIL, u"There is a table %s already.", name)};
   }
   ForgetName(store, name);
   DropSpatialIndex(store, ToUtf8(name), shape_column);

@@ -460,7 +460,6 @@ namespace {
 // Why a file cannot be used is told with its name, as CFile does. For most others SQLite has words:
 // which rule refuses a row, or which column of a host's condition is not there.
 String ReasonOf(sqlite3* db, int result) {
-  constexpr size_t kMostOfReason = 60;  // letters
   const auto with_name = [&](uint32_t error) {
     const char* file = sqlite3_db_filename(db, "main");
     std::string name = file ? file : "";
@@ -497,7 +496,7 @@ String ReasonOf(sqlite3* db, int result) {
       return {};
     default:
       // A trigger of a file says what its maker likes.
-      return u"SQLite says \"" + ToWide(sqlite3_errmsg(db)).substr(0, kMostOfReason) + u"\".";
+      return Sentence(u"SQLite says %s.", ToWide(sqlite3_errmsg(db)));
   }
 }
 

@@ -57,8 +57,7 @@ HRESULT RowValues::GetValue(int32_t index, VARIANT* out) const {
     return ValueFromCell(info_->columns[index], cells[index], record_ + count * sizeof(Cell), out);
   });
   if (hr != E_FAIL || index != info_->shape) return hr;
-  return FailWith(
-      hr, Format(u"The shape in row %d of the table \"%s\" is damaged.", row_id_, info_->name));
+  return FailWith(hr, u"The shape in row %d of the table %s is damaged.", row_id_, info_->name);
 }
 
 HRESULT RowValues::SetValue(int32_t index, const VARIANT& value) {

@@ -144,9 +144,8 @@ void Reform(const Column& column, bool is_empty, std::vector<uint8_t>* wkb) {
   std::memcpy(&count, wkb->data() + kCount, sizeof(count));
   if (column.form == Column::kArcs || count > 1) {
     throw StatusError{FailWith(
-        E_INVALIDARG,
-        Format(u"The column \"%s\" takes no %s.", column.name,
-               column.form == Column::kArcs ? u"straight lines" : u"shapes of several parts"))};
+        E_INVALIDARG, u"The column %s takes no %s.", column.name,
+        Sentence(column.form == Column::kArcs ? u"straight lines" : u"shapes of several parts"))};
   }
   if (column.form == Column::kOnePart && count == 1) {
     wkb->erase(wkb->begin(), wkb->begin() + kParts);

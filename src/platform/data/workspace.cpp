@@ -173,7 +173,7 @@ HRESULT CWorkspace::IsEqual(IUnknown* other, VARIANT_BOOL* out) {
 namespace {
 
 HRESULT FailForMissingTable(const String& table, const String& file) {
-  return FailWith(kTableNotFound, Format(u"There is no table \"%s\" in \"%s\".", table, file));
+  return FailWith(kTableNotFound, u"There is no table %s in \"%s\".", table, Sentence(file));
 }
 
 }  // namespace

@@ -35,8 +35,7 @@ HRESULT MakeSpatialReference(const char16_t* text, ISpatialReference** out) {
     if (!IsUnknownText(text)) {
       system = FindSystem(text);
       if (!system) {
-        return FailWith(E_INVALIDARG,
-                        u"There is no coordinate system \"" + String(text).substr(0, 60) + u"\".");
+        return FailWith(E_INVALIDARG, u"There is no coordinate system %s.", text);
       }
     }
     *out = MakeObject<SpatialReference>(std::move(system)).Detach();

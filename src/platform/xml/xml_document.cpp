@@ -350,7 +350,7 @@ class CXmlNode final : public NodeObject<IXMLDOMNode> {
 // Leaves the error information of a text that is no XML: "stops.lot.xml, line 12: …".
 Tree Explain(std::u16string_view source, const XmlFault& fault) {
   const String line = fault.line > 0 ? Format(u", line %d", fault.line) : String();
-  FailWith(E_FAIL, String(source) + line + u": " + fault.reason);
+  FailWith(E_FAIL, String(source) + line + u": " + Excerpt(fault.reason));
   return nullptr;
 }
 

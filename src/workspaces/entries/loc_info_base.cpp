@@ -112,7 +112,7 @@ ComPtr<ILocatorImpl> LocInfoBase::MakeLocator(IPropertySet* properties) const {
   GUID clsid;
   if (const HRESULT hr = GetPropertyClsid(properties, u"CLSID", &clsid); Failed(hr)) {
     throw StatusError{
-        FailWith(hr, u"The locator \"" + name_ + u"\" does not say its class: CLSID is missing.")};
+        FailWith(hr, u"The locator %s does not say its class: CLSID is missing.", name_)};
   }
   ComPtr<ILocatorImpl> made;
   if (IsStyle()) {
@@ -139,8 +139,8 @@ ComPtr<ILocatorImpl> LocInfoBase::MakeLocator(IPropertySet* properties) const {
   const HRESULT hr = HmCreateInstance(clsid, nullptr, kAnyContext, ILocatorImpl::kIid,
                                       reinterpret_cast<void**>(made.Out()));
   if (Failed(hr)) {
-    throw StatusError{ExplainFailure(
-        hr, u"There is no class " + GuidToText(clsid) + u" for the locator \"" + name_ + u"\".")};
+    throw StatusError{ExplainFailure(hr, u"There is no class %s for the locator %s.",
+                                     Sentence(GuidToText(clsid)), name_)};
   }
   return made;
 }

@@ -201,9 +201,10 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
     Check(locator->GetName(name.Out()));
     Check(locator->GetDescription(description.Out()));
     if (IsRemembered(locator)) {
-      const String text = u"These settings are those that a table remembers. To change \"" +
-                          name.Str() + u"\", open it where it is stored.";
-      throw StatusError{FailWith(E_INVALIDARG, text)};
+      throw StatusError{FailWith(E_INVALIDARG,
+                                 u"These settings are those that a table remembers. To change %s, "
+                                 u"open it where it is stored.",
+                                 name.View())};
     }
     Check(CopyLocatorPropertySet(locator, properties.Out()));
     const auto [claim, entry] =
@@ -238,8 +239,7 @@ HRESULT LocWks::StoreLocator(ILocator* locator, const char16_t* name, IPropertyS
   return Run([&] {
     const String bare_name = CheckOwner(name);
     if (!FileSystemPath::IsPlainName(bare_name)) {
-      throw StatusError{
-          FailWith(E_INVALIDARG, u"No locator can have the name \"" + bare_name + u"\".")};
+      throw StatusError{FailWith(E_INVALIDARG, u"No locator can have the name %s.", bare_name)};
     }
     const auto name_claim = ClaimName(name);  // somebody may be making one that is not stored yet
     const Entry entry = NewEntry();

@@ -81,7 +81,7 @@ bool LocWks::RunBuild(LocInfoBase* entry, const std::function<void(Build*)>& run
 }
 
 void LocWks::CheckBuild(const Build& build, LocInfoBase* entry) const {
-  const String locator = u"The locator \"" + build.name + u"\" was ";
+  const String locator = u"The locator " + Excerpt(build.name) + u" was ";
   if (!entry) {
     throw StatusError{FailWith(
         kLocatorNotFound, locator + u"deleted or renamed while this build ran: nothing is built.")};

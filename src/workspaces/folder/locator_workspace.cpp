@@ -57,7 +57,7 @@ ComPtr<LocatorWorkspace> LocatorWorkspace::Open(std::u16string_view path) {
   } else {
     SetErrorInfo(nullptr);
     if (!FolderExists(path)) {
-      throw StatusError{ExplainFailure(E_FAIL, u"There is no folder " + String(path) + u".")};
+      throw StatusError{ExplainFailure(E_FAIL, u"There is no folder %s.", path)};
     }
     // The path is made absolute, since locators and attached tables store it.
     FileSystemPath folder(path);
@@ -167,7 +167,7 @@ HRESULT LocatorWorkspace::GetLocatorStyle(const char16_t* name, ILocatorStyle** 
     if (!style) {
       // A file that could not be read may define it.
       const String& folder = folders_.system.empty() ? folders_.workspace : folders_.system;
-      String reason = u"There is no style \"" + String(ViewOf(name)) + u"\" in " + folder + u".";
+      String reason = Sentence(u"There is no style %s in %s.", ViewOf(name), Sentence(folder));
       for (const String& fault : files.Faults()) reason += u" " + fault;
       return FailWith(kLocatorNotFound, reason);
     }

@@ -197,7 +197,7 @@ TEST_F(BrokerMatcherTest, StartsWithGoodPropertiesAfterBadOnes) {
   EXPECT_TRUE(Failed(with(u"BrokerDataFolder", Variant(u"missing"))));
   EXPECT_EQ(E_INVALIDARG, with(u"BrokerDataFolder", Variant(u"")));
   EXPECT_EQ(E_INVALIDARG, with(u"InputTableName", Variant(u"")));
-  EXPECT_EQ(u"The property \"ServedLocatorName\" is missing.",
+  EXPECT_EQ(u"The property ServedLocatorName is missing.",
             ReasonOf(with(u"UseRemoteLocatorCache", Variant(1))));
   EXPECT_EQ(S_OK, matcher->SetProperties(properties.Get()));
   EXPECT_EQ(S_OK, with(u"CL.Canada.Name", Variant(u"\"Canada\"")));  // as brokers read it

@@ -317,7 +317,7 @@ TEST_F(Batch, NeedsAColumnWithAddresses) {
       u"No column of the input belongs to a field of the locator. In their order, the fields are "
       u"Street, City, SingleLine.";
   for (const auto& [columns, said] : std::initializer_list<std::pair<String, String>>{
-           {u"Raod,,Twon", u"The input has no field \"Raod\" or \"Twon\"."},
+           {u"Raod,,Twon", u"The input has no field Raod or Twon."},
            {u",,", kNoneFits},
            {u",,,Road", kNoneFits}}) {
     EXPECT_EQ(kBatchFieldMissing, init(columns.c_str()));

@@ -158,7 +158,8 @@ TEST_F(XmlIncludesTest, TakeSoManyStepsOnly) {
                                   "//*[//b = //c]", "//*/preceding::*[//text() | //*]"}) {
     Write(u"nested.xml", "<a><include uri='50_kb.xml' strict='false' xpath='" + xpath + "'/></a>");
     EXPECT_EQ(Load(u"nested.xml"), "80004005") << xpath;
-    EXPECT_THAT(ToUtf8(TakeErrorText()), HasSubstr("cannot include 50_kb.xml: its xpath takes"));
+    EXPECT_THAT(ToUtf8(TakeErrorText()),
+                HasSubstr("cannot include \"50_kb.xml\": its xpath takes"));
   }
 }
 

@@ -15,6 +15,7 @@
 #include "full_disk.h"
 #include "in_child.h"
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/data/metadata.h"
 #include "platform/data/names.h"
@@ -911,7 +912,7 @@ TEST_F(ForeignFilesTest, MayHoldLargeNumbers) {
   }
   SetErrorInfo(nullptr);
   EXPECT_EQ(StringArray{u"failed to read a row"}, ReadColumn(table.Get(), 1));
-  EXPECT_THAT(ReasonOfFailure(), AllOf(HasSubstr("3000000000"), HasSubstr("\"T\"")));
+  EXPECT_THAT(ReasonOfFailure(), AllOf(HasSubstr("3000000000"), HasSubstr("table T ")));
 
   // They are written with all digits, too, and nothing else comes into such a column.
   ASSERT_EQ("", Sql("DELETE FROM T"));
@@ -960,8 +961,8 @@ TEST_F(ForeignFilesTest, AreNamedWhenTheirTableIsNotFound) {
   for (const auto& one : kCases) {
     SetErrorInfo(nullptr);
     EXPECT_FALSE(OpenTable(folder.Get(), one.table));
-    EXPECT_THAT(ReasonOfFailure(),
-                AllOf(HasSubstr('"' + ToUtf8(one.table) + '"'), HasSubstr(one.looked_for)));
+    EXPECT_THAT(ReasonOfFailure(), AllOf(HasSubstr("table " + Excerpt(ToUtf8(one.table)) + " in"),
+                                         HasSubstr(one.looked_for)));
   }
 }
 
@@ -1108,7 +1109,7 @@ TEST_F(ForeignFilesTest, AreReadOnceWhenTheyAreDamaged) {
   HRESULT hr = S_OK;
   for (int left = 3001; left > 0 && hr == S_OK; --left) hr = cursor->NextRow(row.Out());
   EXPECT_EQ(E_FAIL, hr);
-  EXPECT_EQ("The table \"T\" is damaged.", ReasonOfFailure());
+  EXPECT_EQ("The table T is damaged.", ReasonOfFailure());
 }
 
 }  // namespace

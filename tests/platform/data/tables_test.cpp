@@ -805,7 +805,7 @@ TEST_F(TablesTest, DamagedShapesFailCleanly) {
     BString reason;
     ASSERT_EQ(S_OK, GetErrorInfo(error.Out()));
     error->GetDescription(reason.Out());
-    EXPECT_EQ(u"The shape in row 1 of the table \"Places\" is damaged.", reason.Str());
+    EXPECT_EQ(u"The shape in row 1 of the table Places is damaged.", reason.Str());
   }
   EXPECT_EQ(cut / 2 + changed, count);
   ComPtr<IEnvelope> extent;

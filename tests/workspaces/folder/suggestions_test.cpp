@@ -185,7 +185,7 @@ TEST(Suggestions, AreNeverFewerInADamagedFile) {
     const std::string answer = ask();
     told += answer != all;
     EXPECT_THAT(answer,
-                testing::AnyOf(all, testing::HasSubstr("The index of the locator \"Streets\"")))
+                testing::AnyOf(all, testing::HasSubstr("The index of the locator Streets ")))
         << at;
   }
   EXPECT_GT(told, 5);
