@@ -11,6 +11,7 @@
 #include <algorithm>
 
 #include "platform/com/class_table.h"
+#include "platform/com/failure.h"
 #include "platform/com/storage.h"
 #include "platform/com/value_object.h"
 #include "platform/core/create.h"
@@ -164,7 +165,9 @@ HRESULT ReadString(IStream* stream, String* out) {
 void OwnClassesAlone::CheckClass(const GUID& clsid) {
   const auto is_it = [&](const PlatformClass& known) { return known.clsid == clsid; };
   if (count_ > 0 && std::ranges::none_of(PlatformClasses(), is_it)) {
-    throw StatusError{CLASS_E_CLASSNOTAVAILABLE};
+    throw StatusError{FailWith(
+        CLASS_E_CLASSNOTAVAILABLE,
+        u"A document holds an object of the class " + GuidToText(clsid) + u", which it may not.")};
   }
 }
 
