@@ -101,14 +101,15 @@ CRefHandle<CLocatorCache> CLocatorCache::Open(IPropertySet* settings,
   if (is_used != 1) return {};
   String path = (name ? *name : RequiredText(settings, u"ServedLocatorName")) + u".cache", folder;
   // Whoever else may write the broker does not say which cache of the user's is read and replaced.
-  if (!OnBehalfOf::Current().empty() ||
-      Failed(GetPropertyAsString(settings, u"RemoteLocatorCacheLocation", &folder))) {
-    if (!workspace) return {};
-    BString of_workspace;
-    Check(workspace->GetPath(of_workspace.Out()));
-    folder = of_workspace.Str();
+  const bool is_chosen =
+      OnBehalfOf::Current().empty() &&
+      Succeeded(GetPropertyAsString(settings, u"RemoteLocatorCacheLocation", &folder));
+  if (!is_chosen && !workspace) return {};
+  BString own;
+  if (workspace) Check(workspace->GetPath(own.Out()));
+  if (!NormalizePath(&path, is_chosen ? NormalizeFolderPath(folder, own) : own.Str())) {
+    throw StatusError{E_FAIL};
   }
-  if (!NormalizePath(&path, folder)) throw StatusError{E_FAIL};
   const OnBehalfOf user;  // who may have closed what he stored there
   const auto cache = MakeCounted<CLocatorCache>();
   Check(cache->Load(path));

@@ -281,6 +281,15 @@ TEST_F(LocatorCacheTest, LiesWhereTheUserSaysNotWhereOthersDo) {
   }
 }
 
+// Not in the folder in which the program stands.
+TEST_F(LocatorCacheTest, LiesInAFolderBesideTheBroker) {
+  const auto settings = NewSet({{u"RemoteLocatorCacheLocation", Variant(u"../caches")}});
+  const auto place = MakeObject<TestWorkspaceName>();
+  ASSERT_EQ(S_OK, place->SetPath(u"/data/loc"));
+  EXPECT_EQ(u"/data/caches/B.cache",
+            CLocatorCache::Open(settings.Get(), place.Get(), u"B")->Path());
+}
+
 TEST_F(LocatorCacheTest, LeavesToOthersWhatItCannotStandFor) {
   CLocatorCache cache;
   bool was_known = true;

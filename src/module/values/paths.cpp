@@ -48,10 +48,10 @@ bool NormalizePath(String* path, std::u16string_view base_folder) {
     if (step == u".") continue;
     if (step != u"..") {
       (folder += separator).append(step);
-    } else if (folder.empty()) {
-      return false;
-    } else {
+    } else if (!folder.empty()) {
       folder.resize(folder.rfind(separator));
+    } else if (!root.empty()) {
+      return false;
     }
   }
   if (folder.empty()) folder = separator;

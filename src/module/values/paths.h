@@ -19,8 +19,8 @@ namespace Vrel {
 // the current one.
 bool SplitPath(std::u16string_view path, String* root, String* folder);
 
-// Makes a relative path absolute. False, with the path left relative, when it is empty or climbs
-// above the root. Without a base folder the current one counts.
+// Makes a relative path absolute; "/.." is "/". False, with the path left relative, when it is empty or
+// climbs above a drive or share. Without a base folder the current one counts.
 bool NormalizePath(String* path, std::u16string_view base_folder);
 // The reverse. A path on another drive or share stays as it is, and so does every path without a
 // base folder, or below a folder "C:" there. False for an empty path and for one that cannot be split.

@@ -56,7 +56,8 @@ TEST(Paths, ResolvesDots) {
       {u"C:\\a\\b", u"..\\..\\..\\x", nullptr},
       {u"C:\\a", u"./x/y", u"C:\\a\\x\\y"},
       {u"/a/b", u"../../x/", u"/x"},
-      {u"/a/b", u"x/../../../../y", nullptr},
+      {u"/a/b", u"x/../../../../y",
+       u"/y"},  // left relative, it would count from the current folder
       {u"/a/b", u"..\\..", u"/"},
       {u"C:\\a", u"..", u"C:\\"},
       {u"/a", u".hidden\\x", u"/a/.hidden/x"},
