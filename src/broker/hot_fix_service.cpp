@@ -177,6 +177,7 @@ HRESULT HotFixService::ReadSettings(IPropertySet* properties, const String& fold
     double hours = 1;
     GetPropertyAsDouble(properties, u"HotFix.RefreshIntervalHours", &hours, 1);
     interval_ = std::chrono::duration<double>(hours * 3600);
+    Load();
   });
 }
 
@@ -190,7 +191,6 @@ String WithoutLogin(const String& service) {
 }  // namespace
 
 void HotFixService::Load() {
-  const auto start = Clock::now();
   std::shared_ptr<const HotFixList> list;
   SetErrorInfo(nullptr);
   const HRESULT hr = Guard([&] { list = std::make_shared<HotFixList>(service_, name_field_); });
@@ -205,17 +205,17 @@ void HotFixService::Load() {
   }
   if (list) list_ = std::move(list);
   loaded_ = Clock::now();
-  // Somebody else may have named a table that takes a minute, and no interval.
-  pause_ = std::max<std::chrono::duration<double>>(interval_, 10 * (loaded_ - start));
+}
+
+bool HotFixService::IsOutdated() {
+  const HmAutoLock guard(lock_);
+  return Clock::now() - loaded_ > interval_;
 }
 
 HRESULT HotFixService::Match(const String& text, IPropertySet* request, IPropertySet** out) {
   return GuardOut(out, [&] {
     if (!request) return E_INVALIDARG;
-    {
-      const HmAutoLock turn(loading_);
-      if (Clock::now() - loaded_ > pause_) Load();
-    }
+    if (IsOutdated()) Load();
     Variant value;
     ComPtr<IEnvelope> extent;
     request->GetProperty(u"searchExtent", value.Out());

@@ -4,9 +4,9 @@
 //   HotFix.FeatureService = /data/fixes.gpkg     HotFix.NameField = Address
 //   HotFix.User, HotFix.Password                 HotFix.RefreshIntervalHours = 1
 //
-// User and password have to be there and are not used. The features are read by the first request, and again by the first
-// after each interval, which is at least ten times as long as the reading took. While they cannot be read, the old ones
-// stay. A relative path counts from the broker's folder.
+// User and password have to be there and are not used. The features are read at once and again by
+// the first request after the interval; while they cannot be read, the old ones stay. A relative
+// path counts from the broker's folder.
 #ifndef BROKER_HOT_FIX_SERVICE_H_
 #define BROKER_HOT_FIX_SERVICE_H_
 
@@ -38,15 +38,13 @@ class HotFixService {
  private:
   using Clock = std::chrono::steady_clock;
   void Load();
+  bool IsOutdated();
 
   String service_, name_field_;
   std::chrono::duration<double> interval_{3600};
 
-  HmCriticalSection loading_;  // guards the next two
+  HmCriticalSection lock_;  // guards the next two
   Clock::time_point loaded_;
-  std::chrono::duration<double> pause_{-1};  // until they are read again
-
-  HmCriticalSection lock_;                  // guards the list
   std::shared_ptr<const HotFixList> list_;  // null before a first success
 };
 

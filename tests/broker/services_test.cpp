@@ -137,17 +137,14 @@ TEST_F(HotFixes, AreReadAgainAndKeptWhileTheyCannotBe) {
   const auto logger = MakeObject<RecordingLogger>();
   PushLocatorLogger(logger.Get());
   Open();  // there is no file yet
-  EXPECT_EQ(Ask(u"Elm"), "Grid: Grid");
   PopLocatorLogger();
   EXPECT_EQ(std::ranges::count_if(logger->Take(),
                                   [](const auto& message) {
                                     return message.text.find(u"ready answers") != String::npos;
                                   }),
             1);
+  EXPECT_EQ(Ask(u"Elm"), "Grid: Grid");
   Write({{Variant(MakePoint(10, 48)), Variant(u"Elm"), Variant(u"M"), Variant(u"fixed")}});
-  for (int i = 0; i < 3000 && Ask(u"Elm") != "-: fixed"; ++i) {  // ten times what the reading took
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  }
   EXPECT_EQ(Ask(u"Elm"), "-: fixed");
   std::filesystem::remove(ToUtf8(file));
   EXPECT_EQ(Ask(u"Elm"), "-: fixed");
@@ -161,7 +158,6 @@ TEST_F(HotFixes, TellNoLogHowToLogIn) {
         u"https://maps.example/x/FeatureServer?f=json&token=secret", u"fixes;PASSWORD=secret"}) {
     Set(u"HotFix.FeatureService", service);
     Open();
-    Ask(u"Elm");
   }
   PopLocatorLogger();
   for (const auto& message : logger->Take()) {
@@ -192,8 +188,6 @@ TEST_F(HotFixes, HaveAnEnd) {
     const auto logger = MakeObject<RecordingLogger>();
     PushLocatorLogger(logger.Get());
     Open();
-    EXPECT_THAT(logger->Take(), testing::IsEmpty()) << "nobody has asked";
-    Ask(u"Elm");
     PopLocatorLogger();
     std::string told;
     for (const auto& message : logger->Take()) told += ToUtf8(message.text);
