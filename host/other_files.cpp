@@ -34,7 +34,8 @@ void RefuseOtherFile(const std::string& file) {
     refuse("a database: if it is a GeoPackage, its tables need no loading, as in " +
            ForShell(file + "/TABLE").Text());
   }
-  if (ending == ".zip") refuse("packed: unpack it, and load the file that it holds");
+  if (ending == ".zip")
+    refuse("packed: unpack it into a new folder, and load the file that it holds from here");
   if (bytes.starts_with("PK\3\4") || bytes.starts_with("\xD0\xCF\x11\xE0")) {
     refuse("a workbook: save its sheet as \"CSV UTF-8\", and load that file");
   }

@@ -304,7 +304,7 @@ bool NamesFile(std::string_view text) {
 // In names and remarks an address stands behind a bracket or a word.
 bool NamesServer(std::string_view text) {
   for (size_t at = 0; (at = text.find("http", at + 1)) != text.npos;) {
-    const size_t before = text.find_last_not_of(" \"", at - 1);
+    const size_t before = text.find_last_not_of(" \t\r\n\"", at - 1);
     if (before != text.npos && std::string_view("=@,").find(text[before]) != text.npos) return true;
   }
   return false;

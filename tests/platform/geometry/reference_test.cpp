@@ -114,7 +114,7 @@ TEST(Reference, NamesNoFileAndNoServer) {
   EXPECT_TRUE(MakeSpatialReference((shifted + u"\"g.gsb\"]]]").c_str()));
   for (const String& text :
        {u"+" + init, init, u"+type=crs +" + init, projected,
-        shifted + u"\"http://localhost/g.gsb\"]]]",
+        shifted + u"\n\t\"http://localhost/g.gsb\"]]]",
         String(u"+proj=longlat +ellps=bessel +nadgrids=@http://localhost/g.tif")}) {
     Reference reference;
     EXPECT_EQ(MakeSpatialReference(text.c_str(), reference.Out()), E_INVALIDARG) << ToUtf8(text);
