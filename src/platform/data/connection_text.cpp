@@ -8,7 +8,6 @@
 #include "platform/core/values.h"
 #include "platform/data/names.h"
 #include "platform/data/property_set.h"
-#include "platform/data/store.h"
 #include "platform/http/http_client.h"
 #include "platform/system/files.h"
 
@@ -162,10 +161,8 @@ HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out) {
 
 HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out, NamedBy* by) {
   return GuardOut(out, [&] {
-    const OpenedStores stores;
     std::string bytes;
-    if (stores.Hold(NativePath(ViewOf(path))) ||
-        !ReadWholeFile(ViewOf(path), &bytes, kLargestConnectionFile, by) || bytes.empty() ||
+    if (!ReadWholeFile(ViewOf(path), &bytes, kLargestConnectionFile, by) || bytes.empty() ||
         bytes.find('\0') != bytes.npos) {
       return E_FAIL;
     }

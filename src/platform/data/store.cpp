@@ -54,17 +54,6 @@ std::string Store::FileKey(const std::string& path) {
   return FileNumber(status) + resolved;
 }
 
-OpenedStores::OpenedStores() : lock_(Stores().lock) {}
-
-bool OpenedStores::Hold(const std::string& path) const {
-  struct stat status;
-  if (stat(path.c_str(), &status) != 0) return false;
-  const std::string number = FileNumber(status);
-  return std::ranges::any_of(Stores().by_file, [&](auto& entry) {
-    return entry.first.starts_with(number) && !entry.second.expired();
-  });
-}
-
 Store::Store(sqlite3* db) : db_(db) {
   sqlite3_busy_timeout(db, kBusyMilliseconds);
   // Their readings have a limit (CancellableReading).

@@ -129,22 +129,6 @@ class Store {
 // Who answers for what stands in an opened table or database, whatever has the name of its file by now.
 NamedBy NamerOf(IDataset* dataset);
 
-// For reading a file that may be a GeoPackage by other means than SQLite: the system frees all
-// locks that a process has on a file with the first descriptor that it closes. While this lives, no
-// file is opened as a store.
-//
-//   const OpenedStores stores;
-//   if (stores.Hold(path)) return E_FAIL;        // keep off: it is a database in use
-//   CFile file; …
-class [[nodiscard]] OpenedStores {
- public:
-  OpenedStores();
-  bool Hold(const std::string& path) const;  // under this or any other name
-
- private:
-  std::unique_lock<std::mutex> lock_;
-};
-
 class [[nodiscard]] StoreLock {
  public:
   explicit StoreLock(Store& store) : lock_(store.db()), store_(store) {}

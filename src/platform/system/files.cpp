@@ -47,6 +47,8 @@ OwnedFile BesideStreams(OwnedFile file) {
 namespace {
 
 constexpr mode_t kOwnerOnly = 0600;
+// The byte that CFile locks, behind all that SQLite locks. ScratchHold has the first one.
+constexpr off_t kLockOfCFile = off_t{1} << 62;
 
 // Calls again while a signal interrupts.
 template <class Call>
@@ -109,6 +111,52 @@ bool CheckMaker(bool is_reliable, const std::string& path) {
                 u" lies in a folder of everybody, and another user has made it or may write it.");
 }
 
+// SQLite's locks belong to the process, which loses them with the first descriptor of the file that it closes. So one that
+// has read stays open while anybody has such a lock, and serves the next reader.
+struct LockedFiles {
+  static LockedFiles& All() {
+    static auto* const all = new LockedFiles;  // static objects read files, too
+    return *all;
+  }
+  std::mutex lock;
+  std::vector<OwnedFile> files;
+};
+
+bool HasLocks(int file) {
+  struct flock place = {F_WRLCK, SEEK_SET, /*l_start=*/1, /*l_len=*/kLockOfCFile - 1, /*l_pid=*/0};
+  return fcntl(file, F_OFD_GETLK, &place) == 0 && place.l_type != F_UNLCK;
+}
+
+OwnedFile TakeLocked(const std::string& path, const struct stat& wanted) {
+  LockedFiles& all = LockedFiles::All();
+  const std::lock_guard turn(all.lock);
+  const auto found = std::ranges::find_if(all.files, [&](const OwnedFile& each) {
+    struct stat held;
+    return fstat(each, &held) == 0 && held.st_dev == wanted.st_dev && held.st_ino == wanted.st_ino;
+  });
+  // The user may be another one by now.
+  if (found == all.files.end() || faccessat(AT_FDCWD, path.c_str(), R_OK, AT_EACCESS) != 0) {
+    return -1;
+  }
+  OwnedFile file = std::move(*found);
+  all.files.erase(found);
+  return file;
+}
+
+// Whether it needs no closing. What is written in place is no database.
+bool KeepLocked(OwnedFile* file) {
+  const bool reads = *file >= 0 && (fcntl(*file, F_GETFL) & O_ACCMODE) == O_RDONLY;
+  if (!reads || !HasLocks(*file)) return false;
+  struct flock own = {F_UNLCK, SEEK_SET, kLockOfCFile, /*l_len=*/1, /*l_pid=*/0};
+  fcntl(*file, F_OFD_SETLK, &own);
+  LockedFiles& all = LockedFiles::All();
+  const std::lock_guard turn(all.lock);
+  std::erase_if(all.files, [](const OwnedFile& each) { return !HasLocks(each); });
+  Guard([&] { all.files.push_back(std::move(*file)); });
+  file->Release();  // without memory, too
+  return true;
+}
+
 // A descriptor of anything but a folder, or -1. What is only read has to be an ordinary file: one
 // would wait for a pipe's writer, and /dev/zero has no end. What is written in place is no link and has
 // this name alone: archives can give their names to files of the user.
@@ -116,11 +164,19 @@ OwnedFile OpenNative(const std::string& path, int flags, mode_t rights, NamedBy*
   const bool reads = (flags & O_ACCMODE) == O_RDONLY, follows = reads && !(flags & O_NOFOLLOW);
   std::string end;
   if (path.empty() || (follows && !MayRead(path, &end, by))) return -1;
-  flags |= O_CLOEXEC | (IsOpened(end) ? 0 : O_NOFOLLOW) | (reads ? O_NONBLOCK : 0);
-  OwnedFile file = BesideStreams(Retry([&] {
-    return follows ? open(end.c_str(), flags) : FilePlace(path).Do(openat, flags, rights);
-  }));
   struct stat status = {};
+  // To open a pipe, if only for a moment, ends who waits to write into it.
+  if (follows && stat(end.c_str(), &status) == 0 && !S_ISREG(status.st_mode)) {
+    Fail(kErrorAccessDenied);
+    return -1;
+  }
+  flags |= O_CLOEXEC | (IsOpened(end) ? 0 : O_NOFOLLOW) | (reads ? O_NONBLOCK : 0);
+  OwnedFile file = follows ? TakeLocked(end, status) : OwnedFile();
+  if (file < 0) {
+    file = BesideStreams(Retry([&] {
+      return follows ? open(end.c_str(), flags) : FilePlace(path).Do(openat, flags, rights);
+    }));
+  }
   if (file < 0 ? !reads && errno == ELOOP
                : fstat(file, &status) == 0 && !reads && status.st_nlink > 1) {
     Refuse(ToWide(path), u" is a link, or has another name, too. Put a copy in its place.");
@@ -146,10 +202,9 @@ int LockByte(int file, bool alone, off_t byte) {
   return Retry([&] { return fcntl(file, F_OFD_SETLK, &place); });
 }
 
-// The byte lies behind those that ScratchHold and SQLite lock. A file system without locks leaves the
-// file open to everybody.
+// A file system without locks leaves the file open to everybody.
 bool Lock(int file, bool alone) {
-  const int result = LockByte(file, alone, off_t{1} << 62);
+  const int result = LockByte(file, alone, kLockOfCFile);
   return result == 0 || (errno != EAGAIN && errno != EACCES) || Fail(kErrorSharing);
 }
 
@@ -1030,14 +1085,14 @@ void CFile::Flush() {
 }
 
 void CFile::Close() {
-  if (file_ < 0) return;
   position_ = 0;
+  if (file_ < 0 || KeepLocked(&file_)) return;
   // The descriptor is gone whatever close answers, also after a signal.
   if (close(file_.Release()) != 0 && errno != EINTR) ThrowFileError(errno, path_);
 }
 
 void CFile::Abort() {
-  file_ = -1;
+  if (!KeepLocked(&file_)) file_ = -1;
   position_ = 0;
 }
 

@@ -182,6 +182,20 @@ TEST(Files, OnlyOrdinaryFilesAreRead) {
     EXPECT_EQ(kErrorAccessDenied, ErrorOf([&] { return ReadWholeFile(path, &bytes); }))
         << ToUtf8(path);
   }
+  std::atomic<bool> has_reader = false;
+  std::thread writer([&] {
+    const OwnedFile file = open(NativePath(pipe).c_str(), O_WRONLY);
+    has_reader = true;
+  });
+  for (int i = 0; i < 100; ++i) {
+    std::string bytes;
+    EXPECT_FALSE(ReadWholeFile(pipe, &bytes));
+    usleep(200);
+  }
+  EXPECT_FALSE(has_reader) << "who would be gone when it writes";
+  while (!has_reader)
+    const OwnedFile reader = open(NativePath(pipe).c_str(), O_RDONLY | O_NONBLOCK);
+  writer.join();
 }
 
 // In a folder such as /tmp, only files of the user, of root and of the folder's owner are written. Elsewhere
@@ -737,6 +751,39 @@ TEST(CFile, IsReadWhateverLocksOtherReadersTake) {
   EXPECT_TRUE(ReadWholeFile(path, &bytes));
   EXPECT_EQ("whole", bytes);
   close(other);
+}
+
+// The system drops them with any descriptor of the file that the process closes: databases are locked so.
+TEST(CFile, ReadingLeavesTheProcessItsLocks) {
+  TempFolder folder;
+  const String path = folder / u"town.gpkg";
+  WriteText(path, "rows");
+  const OwnedFile database = open(NativePath(path).c_str(), O_RDWR);
+  const auto lock = [&](int how, short type) {
+    struct flock place = {type, SEEK_SET, /*l_start=*/1 << 30, /*l_len=*/1, /*l_pid=*/0};
+    EXPECT_EQ(0, fcntl(database, how, &place));
+    return place.l_type;
+  };
+  const auto count_open = [] {
+    const std::filesystem::directory_iterator all("/proc/self/fd");
+    return std::distance(begin(all), end(all));
+  };
+  const auto before = count_open();
+  for (const short type : {F_RDLCK, F_WRLCK}) {
+    lock(F_SETLK, type);
+    for (int i = 0; i < 20; ++i) {
+      std::string bytes;
+      EXPECT_TRUE(ReadWholeFile(path, &bytes));
+      EXPECT_EQ("rows", bytes);
+    }
+    EXPECT_EQ(type, lock(F_OFD_GETLK, F_WRLCK));
+    EXPECT_GE(before + 1, count_open());
+    EXPECT_TRUE(CFile().Open(path, FileMode::kUpdate)) << "no reader is left";
+  }
+  lock(F_SETLK, F_UNLCK);
+  std::string bytes;
+  EXPECT_TRUE(ReadWholeFile(path, &bytes));
+  EXPECT_GE(before + 1, count_open());
 }
 
 TEST(CFile, ReadsWritesAndCutsBeyondFourGiB) {
