@@ -212,7 +212,7 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
            {create + " number=none", "it has number, \"no  rm x\", street"},
            {create + " 'number_suffix=no" + line + "'", "number_suffix=\"no  rm x\", name=street"},
            {"table Town a.gpkg/a a.gpkg/c 'Street=no" + line + "'",
-            "Address from \"no  rm x\"\n"}}) {
+            "Address from number and \"no  rm x\"\n"}}) {
     EXPECT_THAT(Run(arguments).text, AllOf(HasSubstr(said), Not(HasSubstr(line)))) << arguments;
   }
   // Nor does it fill the line of a terminal, so that the next one begins like our commands.

@@ -2027,7 +2027,8 @@ CL.Itself.Input = Address
        std::initializer_list<std::tuple<std::string, int, std::string>>{
            {"load " + bad_line + " " + Path("lists.gpkg/a"), 0,
             "2 rows, 1 of them without a place"},
-           {"load " + bad_shape + " " + Path("lists.gpkg/b"), 0, "line 3: \"POINT (1\" is no"},
+           {"load " + bad_shape + " " + Path("lists.gpkg/b"), 0,
+            "line 3: the value \"POINT (1\" is no"},
            {"load " + bad_line + " " + streets, 2, "already has a table streets"},
            {"load " + marks + " " + Path("lists.gpkg/c"), 0, "1 row"},
            {"load " + returns + " " + Path("lists.gpkg/d"), 0, "1 row"},
