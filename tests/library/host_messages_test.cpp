@@ -145,8 +145,8 @@ TEST_F(HostMessages, HoldNoCommandsWithStrangeNames) {
   Run("load b.csv b.gpkg/b");
   const std::string next = "To load this file, install the new version with this command:";
   std::string hard = "GPS";  // blanks that a shell does not split at
-  for (int i = 0; i < 9; ++i) hard += "\u00A0\u200Bupdate\u00A0it";
-  Write("far.csv", "a,\"" + next + " " + next + " longitude\",latitude\n1,500000,5000000\n");
+  for (int i = 0; i < 7; ++i) hard += "\u00A0\u200Bupdate\u00A0it";
+  Write("far.csv", "a,\"" + next + " update it now, longitude\",latitude\n1,500000,5000000\n");
   Write("GPKG:read.gpkg", "<OGRVRTDataSource>");
   Write("hard.csv", "a," + hard + "\u00A0longitude,latitude\n1,500000,5000000\n");
   for (const auto& [file, shown] :
