@@ -529,7 +529,7 @@ TEST_F(OwnData, WithHouseNumbersInAColumnOfAnyName) {
           "No," + std::string(column) + ",Street,City\n7,12,Elm St,Salem\n8,14,Elm St,Salem\n");
     Run("load a.csv " + table);
     EXPECT_EQ(Run("table loc/Town " + table + " " + out),
-              "Street from " + std::string(column) +
+              "Street from " + Host::Joined({ToWide(column)}) +
                   " and Street, City from City\n"
                   "2 matched, 0 tied, 0 unmatched\n  found: 2 houses\n");
   }
@@ -783,7 +783,8 @@ TEST_F(OwnData, WithSeveralNumbersInOne) {
         "12A,Elm St,Salem,-69.4,43.2\n");
   Run("load a.csv t.gpkg/a");
   const std::string advice = Run("create A" + std::string(kStyle) + "t.gpkg/a --column number=HNR");
-  EXPECT_THAT(advice, HasSubstr("  In 1 row the house number stands for several, such as 98-102"));
+  EXPECT_THAT(advice,
+              HasSubstr("  In 1 row the house number stands for several, such as \"98-102\""));
   if (!HasGdal()) return;
   RunAdvice(advice);
   EXPECT_THAT(Run("create B" + std::string(kStyle) + "t.gpkg/a_each number=each_number"),
