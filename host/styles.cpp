@@ -155,7 +155,7 @@ Command CommandToJoin(const std::vector<TableRole>& tables,
     const TablePath from(choice->second);
     copies = copies + " && " + kOgr2ogr + "-f GPKG " +
              (copies.Text().empty() ? Command() : "-update ") + "\"$new\" " + ForGdal(from.file) +
-             " " + ForShell(from.table) + " -unsetDefault -nln " + ForShell(table.name);
+             " " + ForShell(from.table) + " -nln " + ForShell(table.name) + " -unsetDefault";
   }
   return CommandToMake("tables.gpkg", "new=", copies);
 }
