@@ -12,7 +12,6 @@
 #include "platform/core/create.h"
 #include "platform/data/fields.h"
 #include "platform/data/tables.h"
-#include "platform/progress/cancel_scope.h"
 
 namespace Vrel {
 
@@ -34,9 +33,7 @@ ComPtr<IPropertySet> ReadOptions(IPropertySet* address) {
 
 }  // namespace
 
-HRESULT SingleRequests::MatchRow(IPropertySet* address, ITrackCancel* tracker,
-                                 IPropertySet** match) {
-  const CancelScope scope(tracker);
+HRESULT SingleRequests::MatchRow(IPropertySet* address, ITrackCancel*, IPropertySet** match) {
   return locator_ ? locator_->GeocodeAddress(address, match) : kNotOffered;
 }
 

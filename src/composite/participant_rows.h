@@ -25,7 +25,7 @@ namespace Vrel {
 class SingleRequests final : public ComObject<IRowMatcher> {
  public:
   explicit SingleRequests(ILocator* locator) : locator_(QueryFor<IAddressGeocoding>(locator)) {}
-  HRESULT MatchRow(IPropertySet* address, ITrackCancel* tracker, IPropertySet** match) override;
+  HRESULT MatchRow(IPropertySet* address, ITrackCancel*, IPropertySet** match) override;
 
  private:
   const ComPtr<IAddressGeocoding> locator_;

@@ -16,7 +16,6 @@
 #include "platform/core/encrypt.h"
 #include "platform/data/arrays.h"
 #include "platform/geoprocessing/host_objects.h"
-#include "platform/progress/cancel_scope.h"
 #include "remote/web_service_client.h"
 
 namespace Vrel {
@@ -294,7 +293,6 @@ HRESULT RemoteLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL, IPropertySet*
 HRESULT RemoteLocator::MatchBatch(const BatchRequest& request) {
   return request.Write([&] {
     return request.MatchInTurn(Outer(), [&](IPropertySet* address) {
-      const CancelScope scope(request.tracker);
       ComPtr<IPropertySet> match;
       Check(GeocodeAddress(address, match.Out()));
       return match;

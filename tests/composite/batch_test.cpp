@@ -9,11 +9,9 @@
 #include "composite/composite_test.h"
 #include "full_disk.h"
 #include "locators/batch/host_rows.h"
-#include "module/diag/cancel_trackers.h"
 #include "module/values/field_names.h"
 #include "platform/com/failure.h"
 #include "platform/data/server_connection.h"
-#include "platform/progress/cancel_scope.h"
 #include "platform/progress/host_tracker.h"
 #include "stop_at.h"
 
@@ -497,24 +495,6 @@ TEST_P(TableTest, EndsWhenTheHostsTrackerThrows) {
   rows->end = E_PENDING;  // more may always come
   const auto tracker = MakeObject<StopAt>(0, [] { throw std::runtime_error("stop"); });
   EXPECT_EQ(E_FAIL, Run(rows, MakeObject<Answered>(MakeFields(kOutput)), tracker.Get()));
-}
-
-// A participant waits for a server that says nothing. What others answer is not all that there is.
-TEST_P(TableTest, ARowThatTheHostEndsIsLeftOut) {
-  DefineAll();
-  const auto tracker = MakeObject<CEventCancellationTracker>();
-  At(u"Points").find = [&](IPropertySet* request) {
-    if (TextOf(request, u"Street") != u"1") return Answers();
-    tracker->Cancel();
-    for (int i = 0; i < 500 && !CancelScope::IsCancelled(); ++i) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    EXPECT_TRUE(CancelScope::IsCancelled());
-    throw StatusError{E_ABORT};
-  };
-  const auto answered = MakeObject<Answered>(MakeFields(kOutput));
-  EXPECT_EQ(S_OK, Run(Addresses(2), answered, tracker.Get()));
-  EXPECT_THAT(answered->rows, Each(testing::StartsWith("0|")));
 }
 
 // One long table does not stop a server.

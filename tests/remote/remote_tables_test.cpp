@@ -1,7 +1,5 @@
 // Tables of addresses that a web service matches, row by row, into a real GeoPackage.
 #include <atomic>
-#include <chrono>
-#include <thread>
 
 #include "full_disk.h"
 #include "locators/batch/host_rows.h"
@@ -137,24 +135,6 @@ TEST_P(RemoteTables, GetTheAnswersOfSingleRequests) {
                                          u"How_well,Where", NewPropertySet().Get(), nullptr));
   EXPECT_EQ(StringArray{u"100"}, ReadColumn(named.Get(), 1));
   EXPECT_EQ(StringArray{u"3 ELM ST"}, ReadColumn(named.Get(), 2));
-}
-
-// The server takes the question and says nothing.
-TEST_P(RemoteTables, WaitForNoAnswerWhenTheHostStops) {
-  bad_from_ = 3;
-  const auto progress = MakeObject<HostProgress>(nullptr);
-  const auto tracker = MakeObject<HostTracker>(progress.As<IStepProgressor>().Get());
-  std::jthread host([&] {
-    while (web_.server.Requests().size() < 4) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    }
-    tracker->Cancel();
-  });
-  const auto start = std::chrono::steady_clock::now();
-  const auto output = NewAnswers();
-  EXPECT_EQ(S_OK, Match(output.Get(), tracker.Get()));
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15));
-  ExpectAnswers(output.Get(), 3);
 }
 
 TEST_P(RemoteTables, KeepWhatIsDoneWhenTheHostStops) {

@@ -131,10 +131,9 @@ class BatchLocateInfo {
     std::vector<Row> rows;
     VARIANT_BOOL go_on = VARIANT_TRUE;
     while (go_on && IsThere(NextInputRows(1, &rows))) {
-      const HRESULT hr = Guard([&] { match(rows[0].input.Get(), rows[0].output.Get()); });
+      match(rows[0].input.Get(), rows[0].output.Get());
       ReportProgress();
       if (tracker) tracker->Continue(&go_on);
-      if (go_on || hr != E_ABORT) Check(hr);  // a row that the tracker has ended is left out
     }
     return FlushOutput();
   }

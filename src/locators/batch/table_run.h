@@ -61,12 +61,10 @@ class TableRun {
   ITableGeocoding* const locator_;
   BatchLocateInfo& rows_;
   ITrackCancel* const tracker_;  // may be null
-  // What a row waits for is ended by it.
-  const ComPtr<CEventCancellationTracker> stop_ = MakeObject<CEventCancellationTracker>([this] {
-    if (workers_.empty()) AskHost();
-  });
-  ComPtr<IRowMatcher> first_;  // of the first thread
-  std::mutex lock_;            // of the next two
+  const ComPtr<CEventCancellationTracker> stop_ =
+      MakeObject<CEventCancellationTracker>();  // of the threads
+  ComPtr<IRowMatcher> first_;                   // of the first thread
+  std::mutex lock_;                             // of the next two
   HRESULT failure_ = S_OK;
   ComPtr<IErrorInfo> error_;
   std::vector<Worker> workers_;  // each starts the next one

@@ -41,7 +41,6 @@ HRESULT CEventCancellationTracker::Reset() {
 
 HRESULT CEventCancellationTracker::Continue(VARIANT_BOOL* go_on) {
   if (!go_on) return E_INVALIDARG;
-  if (look_) look_();
   *go_on = ToVariantBool(HmKernel::Wait(event_, 0) != 0);
   return S_OK;
 }

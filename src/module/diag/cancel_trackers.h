@@ -10,8 +10,6 @@
 #ifndef MODULE_DIAG_CANCEL_TRACKERS_H_
 #define MODULE_DIAG_CANCEL_TRACKERS_H_
 
-#include <functional>
-
 #include "platform/com/com_object.h"
 #include "platform/data/tables.h"
 #include "platform/progress/progress.h"
@@ -19,11 +17,9 @@
 
 namespace Vrel {
 
-// Stops whoever asks it, from any thread, once its event is set: by `look`, too, which each question calls first. It has no
-// progress object.
+// Stops whoever asks it, from any thread, once its event is set. It has no progress object.
 class CEventCancellationTracker final : public ComObject<ITrackCancel> {
  public:
-  explicit CEventCancellationTracker(std::function<void()> look = {}) : look_(std::move(look)) {}
   HRESULT put_Progressor(IUnknown*) override { return E_NOTIMPL; }
   HRESULT get_Progressor(IUnknown** out) override;
   HRESULT Cancel() override;
@@ -31,7 +27,6 @@ class CEventCancellationTracker final : public ComObject<ITrackCancel> {
   HRESULT Continue(VARIANT_BOOL* go_on) override;
 
  private:
-  const std::function<void()> look_;
   HmEvent event_{/*manual_reset=*/true};
 };
 

@@ -14,7 +14,6 @@
 
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
-#include "platform/progress/cancel_scope.h"
 #include "platform/system/descriptors.h"
 #include "platform/system/late_function.h"
 #include "platform/system/process.h"
@@ -132,13 +131,6 @@ class HttpClient::Transfer {
           return BesideStreams(socket(to->family, to->socktype | SOCK_CLOEXEC, to->protocol))
               .Release();
         });
-    Set(CURLOPT_NOPROGRESS, 0L);
-    Set(CURLOPT_XFERINFODATA, this);
-    Set(
-        CURLOPT_XFERINFOFUNCTION,
-        +[](void* transfer, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
-          return int{static_cast<Transfer*>(transfer)->IsCancelled()};
-        });
     fork_ = ForkCount();
   }
   template <class Value>
@@ -146,7 +138,6 @@ class HttpClient::Transfer {
     curl_easy_setopt(handle_, option, value);
   }
   size_t Take(const char* bytes, size_t size);
-  bool IsCancelled();
   void MakeHeaderList();
 
   // Belongs to the process that made it. A forked process makes its own, since it would share the
@@ -154,8 +145,7 @@ class HttpClient::Transfer {
   CURL* handle_;
   uint32_t fork_;
   curl_slist* header_list_ = nullptr;
-  Clock::time_point end_;      // of the time for this answer
-  Clock::time_point asks_at_;  // whether the host cancels it
+  Clock::time_point end_;  // of the time for this answer
   std::string body_;
   HRESULT taken_ = S_OK;  // whether there was memory for the body
 };
@@ -166,14 +156,6 @@ size_t HttpClient::Transfer::Take(const char* bytes, size_t size) {
   if (size > largest_body - body_.size() || Clock::now() > end_) return 0;
   taken_ = StatusOf([&] { body_.append(bytes, size); });
   return Succeeded(taken_) ? size : 0;
-}
-
-// Trackers may show each question as progress.
-bool HttpClient::Transfer::IsCancelled() {
-  const auto now = Clock::now();
-  if (now < asks_at_) return false;
-  asks_at_ = now + std::chrono::seconds(1);
-  return CancelScope::IsCancelled();
 }
 
 void HttpClient::Transfer::MakeHeaderList() {
@@ -187,7 +169,6 @@ void HttpClient::Transfer::MakeHeaderList() {
 
 HRESULT HttpClient::Transfer::Fetch(std::string address, const std::string* form, HttpAnswer* out) {
   end_ = Clock::now() + std::chrono::seconds(seconds);
-  asks_at_ = Clock::now() + std::chrono::seconds(1);
   if (fork_ != ForkCount()) Open();
   MakeHeaderList();
   bool was_secure = false;
@@ -232,8 +213,7 @@ HRESULT HttpClient::Transfer::Fetch(std::string address, const std::string* form
     if (const CURLcode code = curl_easy_perform(handle_); code != CURLE_OK) {
       Check(taken_);
       if (code == CURLE_OUT_OF_MEMORY) throw std::bad_alloc();
-      return fail(code == CURLE_WRITE_ERROR ? "The answer is too long." : curl_easy_strerror(code),
-                  code == CURLE_ABORTED_BY_CALLBACK ? E_ABORT : E_FAIL);
+      return fail(code == CURLE_WRITE_ERROR ? "The answer is too long." : curl_easy_strerror(code));
     }
     char* next = nullptr;
     curl_easy_getinfo(handle_, CURLINFO_REDIRECT_URL, &next);
@@ -257,7 +237,7 @@ HttpClient::~HttpClient() = default;
 
 void HttpClient::SetTimeout(uint32_t seconds) {
   const std::lock_guard lock(transfer_->mutex);
-  transfer_->seconds = std::clamp<uint32_t>(seconds, 1, 60);
+  transfer_->seconds = std::clamp<uint32_t>(seconds, 1, 3600);
 }
 
 void HttpClient::SetLargestBody(size_t bytes) {

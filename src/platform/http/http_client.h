@@ -33,8 +33,8 @@ class HttpClient {
   HttpClient(const HttpClient&) = delete;
   HttpClient& operator=(const HttpClient&) = delete;
 
-  // For every later request, from the look-up of the name to the last byte. 10 until set, at least 1 and at most 60:
-  // the number often comes from a file.
+  // For every later request, from the look-up of the name to the last byte. 10 until set, at least
+  // 1 and at most 3600.
   void SetTimeout(uint32_t seconds);
   // In decoded bytes, for every later request.
   void SetLargestBody(size_t bytes);
@@ -43,7 +43,7 @@ class HttpClient {
 
   // The address goes out as it is; blanks and characters beyond ASCII are escaped. S_OK for any
   // status: a whole answer has come. E_INVALIDARG: refused, nothing was sent. E_FAIL: no whole
-  // answer. E_ABORT: a CancelScope has ended the wait for it.
+  // answer.
   HRESULT Get(std::u16string_view address, HttpAnswer* out);
   // Sends a form, "a=1&b=2", which may be secret: a server that leads elsewhere gives E_FAIL.
   HRESULT Post(std::u16string_view address, const std::string& form, HttpAnswer* out);
