@@ -76,6 +76,7 @@ bool HoldsConnection(std::u16string_view name) {
 // Whoever writes such a text by hand may give a password: "Type=Remote;Conn=(ConnProps=(URL=…;PASSWORD=…))".
 HRESULT HidePasswordOfConnection(const char16_t*, const Variant& text, Variant* value) {
   String place = ToText(text);
+  if (FindNoCase(place, u"ConnectionFile") != place.npos) return S_OK;  // it adds addresses
   size_t at = FindNoCase(place, u"PASSWORD");
   while (at != place.npos && (at == 0 || String(u"(; ").find(place[at - 1]) == String::npos)) {
     at = FindNoCase(place, u"PASSWORD", at + 1);

@@ -173,8 +173,9 @@ ReadingLimit::Bounds BoundsOfFiles(sqlite3* db, bool joins) {
     for (const char* const end : {"", "-wal"}) {  // where new rows may still stand
       struct stat status;
       if (!file || !*file || stat((file + std::string(end)).c_str(), &status) != 0) continue;
-      // Without holes, by which a small file may call itself large.
-      size += std::min<uint64_t>(status.st_size, 512 * uint64_t(status.st_blocks));
+      // Without holes, by which a small file may call itself large. Some file systems tell no blocks.
+      const uint64_t blocks = status.st_blocks > 0 ? 512 * uint64_t(status.st_blocks) : UINT64_MAX;
+      size += std::min<uint64_t>(status.st_size, blocks);
     }
   }
   return {.steps = 1'000'000'000 + 1000 * size,

@@ -145,7 +145,11 @@ OwnedFile TakeLocked(const std::string& path, const struct stat& wanted) {
 
 // Whether it needs no closing. What is written in place is no database.
 bool KeepLocked(OwnedFile* file) {
-  const bool reads = *file >= 0 && (fcntl(*file, F_GETFL) & O_ACCMODE) == O_RDONLY;
+  constexpr char kDatabase[] = "SQLite format 3";
+  char start[sizeof(kDatabase)];
+  const bool reads = *file >= 0 && (fcntl(*file, F_GETFL) & O_ACCMODE) == O_RDONLY &&
+                     pread(*file, start, sizeof(start), 0) == sizeof(start) &&
+                     memcmp(start, kDatabase, sizeof(start)) == 0;
   if (!reads || !HasLocks(*file)) return false;
   struct flock own = {F_UNLCK, SEEK_SET, kLockOfCFile, /*l_len=*/1, /*l_pid=*/0};
   fcntl(*file, F_OFD_SETLK, &own);

@@ -757,7 +757,8 @@ TEST(CFile, IsReadWhateverLocksOtherReadersTake) {
 TEST(CFile, ReadingLeavesTheProcessItsLocks) {
   TempFolder folder;
   const String path = folder / u"town.gpkg";
-  WriteText(path, "rows");
+  const std::string rows("SQLite format 3\0", 16);
+  WriteText(path, rows);
   const OwnedFile database = open(NativePath(path).c_str(), O_RDWR);
   const auto lock = [&](int how, short type) {
     struct flock place = {type, SEEK_SET, /*l_start=*/1 << 30, /*l_len=*/1, /*l_pid=*/0};
@@ -774,7 +775,7 @@ TEST(CFile, ReadingLeavesTheProcessItsLocks) {
     for (int i = 0; i < 20; ++i) {
       std::string bytes;
       EXPECT_TRUE(ReadWholeFile(path, &bytes));
-      EXPECT_EQ("rows", bytes);
+      EXPECT_EQ(rows, bytes);
     }
     EXPECT_EQ(type, lock(F_OFD_GETLK, F_WRLCK));
     EXPECT_GE(before + 1, count_open());

@@ -140,7 +140,7 @@ TEST(XmlLoad, TellsWhatIsNoXmlWithoutAFailure) {
   for (int i = 0; i < 2'000'000; ++i) elements += "<b/>";
   WriteBytes(path, "<a>" + elements + "</a>");
   EXPECT_FALSE(FromFile(path)) << "8 MB that take 240";
-  EXPECT_EQ(ToUtf8(path) + ": it has too many elements", ToUtf8(TakeErrorText()));
+  EXPECT_EQ(ToUtf8(path) + ": \"it has too many elements\"", ToUtf8(TakeErrorText()));
   EXPECT_FALSE(FromText(u""));
   EXPECT_FALSE(FromText(nullptr));
 
