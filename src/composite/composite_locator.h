@@ -323,8 +323,6 @@ class CompositeLocator
   HRESULT ReverseGeocode(ReverseRequest request, IPropertySet** out);
   HRESULT AskForAddress(const WL& participant, const ReverseRequest& request,
                         const LocationTest& is_near, IPropertySet** out);
-  bool LieInOneCountry(const WL& participant, ReverseRequest request, IPropertySet* answer,
-                       IPropertySet* earlier);
   HRESULT RebuildAddress(const WL& participant, IPropertySet* answer, IPropertySet** out) const;
 
   HRESULT Analyze(IMessageCollection* messages, uint32_t flags, IUnknown* options,

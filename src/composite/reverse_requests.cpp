@@ -29,6 +29,14 @@ bool IsIntersection(IPropertySet* options) {
   return CompareNoCase(type, u"Intersection") == 0;
 }
 
+// "ME" and "Maine" begin alike, and few states do so across the border of a country.
+bool MayShareState(IPropertySet* address, IPropertySet* other) {
+  String state, other_state;
+  GetPropertyAsString(address, u"State", &state);
+  GetPropertyAsString(other, u"State", &other_state);
+  return state.empty() || other_state.empty() || state[0] == other_state[0];
+}
+
 }  // namespace
 
 HRESULT CompositeLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL intersection,
@@ -90,8 +98,8 @@ HRESULT CompositeLocator::ReverseGeocode(ReverseRequest request, IPropertySet** 
         Check(RebuildAddress(participant, answer.Get(), address.Out()));
         address->GetProperty(u"Shape", shape.Out());
         const double meters = MetersBetween(place.Get(), ObjectOf<IGeometry>(shape).Get());
-        if (nearest && (!(meters < distance) ||
-                        LieInOneCountry(participant, request, answer.Get(), nearest.Get()))) {
+        if (nearest && (!(meters < distance) || (!participant.knows_addresses &&
+                                                 MayShareState(address.Get(), nearest.Get())))) {
           continue;
         }
         nearest = address;
@@ -110,25 +118,6 @@ HRESULT CompositeLocator::ReverseGeocode(ReverseRequest request, IPropertySet** 
     }
     return ExplainFailure(E_FAIL, ModuleMessage(kNothingNearMessage));
   });
-}
-
-// Whether a participant that knows towns has its own answer and that of an earlier one in the same country, or, where
-// it tells none, the same state. Then the earlier one knows more of the place, such as its postal code.
-bool CompositeLocator::LieInOneCountry(const WL& participant, ReverseRequest request,
-                                       IPropertySet* answer, IPropertySet* earlier) {
-  const auto country_of = [](IPropertySet* address) {
-    String text;
-    GetPropertyAsString(address, u"Match_addr", &text);
-    return text.substr(std::min(text.rfind(u','), text.size()));
-  };
-  Variant shape;
-  ComPtr<IPropertySet> there;
-  if (participant.knows_addresses) return false;
-  earlier->GetProperty(u"Shape", shape.Out());
-  const ComPtr<IPoint> place = ObjectOf<IPoint>(shape);
-  request.location = place.Get();
-  return place && AskForAddress(participant, request, /*is_near=*/{}, there.Out()) == S_OK &&
-         there && country_of(there.Get()) == country_of(answer);
 }
 
 ChosenParticipants CompositeLocator::SelectParticipants(IPropertySet* options, LocationTest*) {

@@ -600,30 +600,44 @@ TEST_F(ReverseRequests, AskThoseThatKnowHousesFirstAndEachWithItsOwnDistance) {
   EXPECT_EQ(std::pair(during, after), std::pair(50.0, 300.0));
 }
 
-// Near a border the participants of both countries know a code or a town within some kilometers.
-TEST_F(ReverseRequests, TakeTheNearestAddressOrElseAPlaceInItsCountry) {
-  constexpr double kBorder = 10.03;
+// Near a border the participants of both countries know a code or a town within some kilometers. Each is asked
+// once, for the place of the request: where others have something may be nobody's business.
+TEST_F(ReverseRequests, TakeTheNearestAddressOrElseAPlaceInItsState) {
   At(u"Codes").categories = At(u"Towns").categories = {u"Postal"};
   const StringArray all = {u"Codes", u"Towns", u"Here", u"There"};
-  Define(all);
-  // How many degrees to the east each participant has something.
-  for (const auto& [east, expected, asked] :
-       std::initializer_list<std::tuple<std::map<String, double>, const char16_t*, const char*>>{
-           {{{u"Codes", 0.05}, {u"Towns", 0.01}}, u"Towns, AT", "Here There Codes Towns Towns "},
-           {{{u"Codes", 0.015}, {u"Towns", 0.01}}, u"Codes, AT", "Here There Codes Towns Towns "},
-           {{{u"Codes", 0.01}, {u"Towns", 0.05}}, u"Codes, AT", "Here There Codes Towns "},
-           {{{u"Codes", 0}, {u"Towns", 0}, {u"Here", 0.001}, {u"There", 0}}, u"Here, AT", "Here "},
-           {{{u"Codes", 0}, {u"Here", 0.05}, {u"There", 0.01}}, u"There, AT", "Here There "}}) {
+  for (const String& name : all) At(name.c_str()).fields = {u"City", u"State"};
+  const ComPtr<IPropertySet> definition = Definition(all);
+  SetFields(definition.Get(), {u"City", u"State"});
+  Use(definition.Get());
+  struct Found {
+    double east;  // in degrees
+    const char16_t* state = u"";
+  };
+  for (const auto& [found, expected, asked] :
+       std::initializer_list<std::tuple<std::map<String, Found>, const char16_t*, const char*>>{
+           {{{u"Codes", {0.05, u"MI"}}, {u"Towns", {0.01, u"Ontario"}}},
+            u"Towns",
+            "Here There Codes Towns "},
+           {{{u"Codes", {0.05, u"MI"}}, {u"Towns", {0.01, u"Michigan"}}},
+            u"Codes",
+            "Here There Codes Towns "},
+           {{{u"Codes", {0.05, u"MI"}}, {u"Towns", {0.01}}}, u"Codes", "Here There Codes Towns "},
+           {{{u"Codes", {0.01, u"MI"}}, {u"Towns", {0.05, u"Ontario"}}},
+            u"Codes",
+            "Here There Codes Towns "},
+           {{{u"Codes", {0}}, {u"Towns", {0}}, {u"Here", {0.001}}, {u"There", {0}}},
+            u"Here",
+            "Here "},
+           {{{u"Codes", {0}}, {u"Here", {0.05}}, {u"There", {0.01}}}, u"There", "Here There "}}) {
     std::string order;
     for (const String& name : all) {
-      At(name.c_str()).find = [&, name](IPropertySet* request) {
+      At(name.c_str()).find = [&, name](IPropertySet*) {
         order += ToUtf8(name) + ' ';
-        double x = 0;
-        GetPropertyAsDouble(request, u"x", &x);
-        const auto at = east.find(name);
-        if (at == east.end()) return Answers();
-        x += at->second;
-        return Answers{Match((name + (x < kBorder ? u", AT" : u", DE")).c_str(), x)};
+        const auto at = found.find(name);
+        if (at == found.end()) return Answers();
+        const ComPtr<IPropertySet> answer = Match(name.c_str(), 10 + at->second.east);
+        answer->SetProperty(u"State", Variant(at->second.state));
+        return Answers{answer};
       };
     }
     ComPtr<IPropertySet> address;
