@@ -497,7 +497,9 @@ HRESULT BrokerCompositeLocator::OpenParticipant(const String& workspace_text, WL
     }
     if (adapter.empty()) return S_OK;
     ComPtr<ILocator> shared;
-    hr = LocatorAdapter::GetSharedAdapter(workspace.Get(), locator_name, adapter,
+    // A broker from elsewhere may use the same text, and its settings would change the answers of this one.
+    hr = LocatorAdapter::GetSharedAdapter(workspace.Get(), locator_name,
+                                          default_path_ + u'\n' + adapter,
                                           participant->locator.Get(), shared.Out());
     if (Failed(hr)) return ReportError(hr, name, locator_name);
     participant->SetLocator(shared.Get());

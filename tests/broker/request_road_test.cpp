@@ -456,6 +456,22 @@ TEST_P(RequestRoadTest, ParticipantsOfOneLocatorGetTheAnswersOfTheirCountries) {
   EXPECT_EQ(S_OK, broker->ReverseGeocode(NewPoint(10, 48).Get(), VARIANT_FALSE, address.Out()));
   EXPECT_EQ(u"Two", TextOf(address.Get(), u"Loc_name"));
 
+  // A broker that came from elsewhere gets an object of its own: its settings are not those of this one.
+  const auto participant = [](const ComPtr<RatedBroker>& of) {
+    ComPtr<ILocator> locator;
+    EXPECT_EQ(S_OK, of->FindParticipantLocator(u"One", locator.Out()));
+    return locator;
+  };
+  const auto beside = MakeObject<RatedBroker>(), sent = MakeObject<RatedBroker>();
+  ASSERT_EQ(S_OK, beside->SetProperties(definition.Get()));
+  EXPECT_EQ(participant(broker), participant(beside));
+  definition->SetProperty(u"DefaultPath", Variant(folder / u"sent"));
+  for (const char16_t* name : {u"One", u"Two", u"Places", u"Grid", u"Lands"}) {
+    Set((u"CL." + String(name) + u".LocWks").c_str(), u"Type=Local;Path=\"..\"");
+  }
+  ASSERT_EQ(S_OK, sent->SetProperties(definition.Get()));
+  EXPECT_NE(participant(broker), participant(sent));
+
   // All answers of a locator that the host gives to one participant are that one's.
   ComPtr<ILocatorWorkspace> workspace;
   ComPtr<ILocator> own;
