@@ -1,5 +1,7 @@
 #include "broker/locator_cache.h"
 
+#include <algorithm>
+
 #include "broker/locator_record.h"
 #include "interfaces/locators/address_candidates.h"
 #include "interfaces/locators/address_geocoding.h"
@@ -99,7 +101,7 @@ CRefHandle<CLocatorCache> CLocatorCache::Open(IPropertySet* settings,
   int32_t is_used = 0;
   GetPropertyAsLong(settings, u"UseRemoteLocatorCache", &is_used, 1);
   if (is_used != 1) return {};
-  String path = (name ? *name : RequiredText(settings, u"ServedLocatorName")) + u".cache", folder;
+  String path = name ? *name : RequiredText(settings, u"ServedLocatorName"), folder;
   // Whoever else may write the broker does not say which cache of the user's is read and replaced.
   const bool is_chosen =
       OnBehalfOf::Current().empty() &&
@@ -107,6 +109,11 @@ CRefHandle<CLocatorCache> CLocatorCache::Open(IPropertySet* settings,
   if (!is_chosen && !workspace) return {};
   BString own;
   if (workspace) Check(workspace->GetPath(own.Out()));
+  if (is_chosen) {
+    path += own.Str();  // other folders may have brokers of this name
+    std::ranges::replace(path, u'/', u'%');
+  }
+  path += u".cache";
   if (!NormalizePath(&path, is_chosen ? NormalizeFolderPath(folder, own) : own.Str())) {
     throw StatusError{E_FAIL};
   }

@@ -63,9 +63,9 @@ struct SRemoteAddressLocatorCache : Geocoding::CReferenceCountedBase {
 
 class CLocatorCache : public Geocoding::CReferenceCountedBase {
  public:
-  // The one that the settings of a broker want: "<name>.cache" in "RemoteLocatorCacheLocation", else in its workspace. Null
-  // when "UseRemoteLocatorCache" is not 1, or for a broker that lies nowhere. Without a name "ServedLocatorName" is
-  // required. Throws.
+  // The one that the settings of a broker want: "<name>.cache" in its workspace "/data/loc", or "<name>%data%loc.cache"
+  // in "RemoteLocatorCacheLocation". Null when "UseRemoteLocatorCache" is not 1, or for a broker that lies nowhere.
+  // Without a name "ServedLocatorName" is required. Throws.
   static Geocoding::CRefHandle<CLocatorCache> Open(IPropertySet* settings,
                                                    ILocatorWorkspaceName* workspace,
                                                    const std::optional<String>& name = {});

@@ -281,12 +281,12 @@ TEST_F(LocatorCacheTest, LiesWhereTheUserSaysNotWhereOthersDo) {
   }
 }
 
-// Not in the folder in which the program stands.
+// Not in the folder in which the program stands, nor in the file of another broker of this name.
 TEST_F(LocatorCacheTest, LiesInAFolderBesideTheBroker) {
   const auto settings = NewSet({{u"RemoteLocatorCacheLocation", Variant(u"../caches")}});
   const auto place = MakeObject<TestWorkspaceName>();
   ASSERT_EQ(S_OK, place->SetPath(u"/data/loc"));
-  EXPECT_EQ(u"/data/caches/B.cache",
+  EXPECT_EQ(u"/data/caches/B%data%loc.cache",
             CLocatorCache::Open(settings.Get(), place.Get(), u"B")->Path());
 }
 
