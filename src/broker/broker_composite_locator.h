@@ -204,9 +204,8 @@ class BrokerCompositeLocator
   static bool IsUsual(const WL& participant, const BrokerRequest& request, bool for_table);
   static bool IsRanked(const ChosenParticipant& each);
   void Arrange(const BrokerRequest& request, ChosenParticipants* chosen);  // by rank, in tiers
-  // Of the chosen ones, which stay where they are: `has_words` of BestAnswer.
-  std::function<bool(const ChosenParticipant&)> CompareWords(
-      const BrokerRequest& request, const ChosenParticipants& chosen) const;
+  // `has_words` of BestAnswer, for a request that stays where it is.
+  std::function<bool(const ChosenParticipant&)> CompareWords(const BrokerRequest& request) const;
   bool SelectByName(BrokerRequest* request) const;
   StringArray ReadInputs(IPropertySet* values, bool with_country) const;
   bool SaysMoreThanCountry(IPropertySet* values) const;  // than a country code

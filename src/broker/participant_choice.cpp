@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "broker/broker_composite_locator.h"
+#include "broker/service/address_recognizer.h"
 #include "broker/service/word_runs.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "locators/base/category_support.h"
@@ -28,48 +29,25 @@ bool IsSet(IPropertySet* values, const char16_t* name) {
   return Succeeded(GetPropertyAsBool(values, name, &is_set)) && is_set;
 }
 
-// Whether a participant of the last tier has as many words of the text, also with an error in each, as another one has
-// as they are. Looks them up when the first one is asked for, since mostly the higher tiers have the answer.
-class HasWords {
- public:
-  HasWords(const BrokerRequest& request, const String& separators, const ChosenParticipants& all)
-      : matcher_(request.matcher), text_(request.text), separators_(separators), all_(all) {}
-
-  bool operator()(const ChosenParticipant& each) {
-    if (each.tier > ChosenParticipant::kLast || !each.participant->knows_addresses) return true;
-    if (matcher_) FindIgnorant();
-    return each.participant->index >= are_ignorant_.size() ||
-           !are_ignorant_[each.participant->index];
+// The participants that have fewer words of the text, also with an error in each, than another one has as they are.
+std::set<String> FindIgnorant(const BrokerRequest& request, const String& separators) {
+  LocatorRatingList exact, like;
+  Check(request.matcher->CountWords(request.text.c_str(), separators.c_str(), false, &exact));
+  Check(request.matcher->CountWords(request.text.c_str(), separators.c_str(), true, &like));
+  std::set<std::u16string_view> asked;
+  for (const auto& [participant, tier] : request.participants) {
+    if (participant->knows_addresses) asked.insert(participant->name);
   }
-
- private:
-  void FindIgnorant() {
-    LocatorRatingList exact, like;
-    Check(matcher_->CountWords(text_.c_str(), separators_.c_str(), false, &exact));
-    Check(matcher_->CountWords(text_.c_str(), separators_.c_str(), true, &like));
-    matcher_.Reset();
-    std::map<std::u16string_view, size_t> indices;
-    for (const ChosenParticipant& each : all_) {
-      const WL& participant = *each.participant;
-      if (participant.knows_addresses) indices.emplace(participant.name, participant.index);
-    }
-    int32_t most = 0;
-    for (const LocatorRating& each : exact) {
-      if (indices.contains(each.name)) most = std::max(most, each.rating);
-    }
-    for (const LocatorRating& each : like) {
-      const auto at = indices.find(each.name);
-      if (at == indices.end() || each.rating >= most) continue;
-      are_ignorant_.resize(std::max(are_ignorant_.size(), at->second + 1));
-      are_ignorant_[at->second] = true;
-    }
+  int32_t most = 0;
+  for (const LocatorRating& each : exact) {
+    if (asked.contains(each.name)) most = std::max(most, each.rating);
   }
-
-  ComPtr<CLocatorMatcherI> matcher_;  // null once the words were looked up
-  String text_, separators_;
-  const ChosenParticipants& all_;
-  BitSet are_ignorant_;  // by the participant's index
-};
+  std::set<String> ignorant;
+  for (const LocatorRating& each : like) {
+    if (each.rating < most) ignorant.insert(each.name);
+  }
+  return ignorant;
+}
 
 }  // namespace
 
@@ -163,7 +141,6 @@ ChosenParticipants BrokerCompositeLocator::ParticipantsOfCategory(
 // ---- All of them -------------------------------------------------------------------------------
 
 void BrokerCompositeLocator::Recognize(BrokerRequest* request) {
-  enum : uint32_t { kDigit = 0x01, kDigitAndWords = 0x02, kPostcode = 0x04, kStreet = 0x08 };
   const bool is_direct = IsSet(request->values.Get(), u"useServiceDirectly");
   request->wants_address = is_direct || Vrel::HasNumber(request->text);
   if (!ranks_elsewhere_) request->matcher = GetMatcher();  // sets matcher_version
@@ -172,8 +149,8 @@ void BrokerCompositeLocator::Recognize(BrokerRequest* request) {
   String description;
   if (!request->matcher) request->matcher = GetMatcher();
   Check(request->matcher->Recognize(request->text.c_str(), &flags, &description));
-  request->wants_address = is_direct || (flags & (kDigitAndWords | kPostcode)) ||
-                           (flags & (kStreet | kDigit)) == (kStreet | kDigit);
+  request->wants_address = is_direct || (flags & (kHasDigitsAmongWords | kHasPostalCode)) ||
+                           (flags & (kHasStreet | kHasDigits)) == (kHasStreet | kHasDigits);
   request->estimate = Format(u"Estimate info for '%s'. %s bAddress=%s ", request->text, description,
                              request->wants_address ? u"true" : u"false");
   LogLine(broker_log_, Geocoding::kLogLow, u"%s", request->estimate);
@@ -208,9 +185,15 @@ void BrokerCompositeLocator::ChooseForRequest(BrokerRequest* request, bool for_t
 }
 
 std::function<bool(const ChosenParticipant&)> BrokerCompositeLocator::CompareWords(
-    const BrokerRequest& request, const ChosenParticipants& chosen) const {
+    const BrokerRequest& request) const {
   if (!request.matcher) return {};
-  return HasWords(request, settings_.separators, chosen);
+  // Looked up when the first one is asked for, since mostly the higher tiers have the answer.
+  return [this, &request,
+          ignorant = std::optional<std::set<String>>()](const ChosenParticipant& each) mutable {
+    if (each.tier > ChosenParticipant::kLast || !each.participant->knows_addresses) return true;
+    if (!ignorant) ignorant = FindIgnorant(request, settings_.separators);
+    return !ignorant->contains(each.participant->name);
+  };
 }
 
 void BrokerCompositeLocator::Arrange(const BrokerRequest& request, ChosenParticipants* chosen) {

@@ -35,7 +35,7 @@ HRESULT RequestRoad::Run(IPropertySet* values) {
   if (!request_.has_explicit_country) times_[2] = MsSince(step_);
   best_ = BestAnswer(request_.text, request_.wants_address,
                      ReadWantedArea(values, broker_.Current().reference.Get()),
-                     broker_.CompareWords(request_, request_.participants));
+                     broker_.CompareWords(request_));
   hr = AskChosen();
   if (Succeeded(hr)) hr = FollowPickedKey();
   Finish();

@@ -1,7 +1,5 @@
 #include "broker/suggestion_service.h"
 
-#include <algorithm>
-
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
@@ -25,14 +23,8 @@ String BaseOf(IPropertySet* connection) {
   if (Failed(GetPropertyAsString(connection, u"restUrl", &base))) {
     base = RequiredText(connection, u"url");
     if (!base.ends_with(u'/')) base += u'/';
-    constexpr std::u16string_view kServices = u"/services/";
-    for (size_t i = 0; i + kServices.size() <= base.size(); ++i) {
-      if (CompareNoCase(std::u16string_view(base).substr(i, kServices.size()), kServices) != 0) {
-        continue;
-      }
-      base = base.substr(0, i) + u"/rest/";
-      break;
-    }
+    const size_t at = FindNoCase(base, u"/services/");
+    if (at != base.npos) base.replace(at, base.npos, u"/rest/");
   }
   if (!base.ends_with(u'/')) base += u'/';
   return base;
@@ -58,8 +50,9 @@ HRESULT SuggestionService::ReadSettings(IPropertySet* properties, const String& 
     client_.SetConnection(connection.Get(), base_);
     address_ = base_ + u"services/" + RequiredText(properties, u"Suggestions.LocName") +
                u"/GeocodeServer/suggest";
-    if (Succeeded(GetPropertyAsLong(properties, u"Suggestions.ServiceTimeout", &timeout_))) {
-      Check(connection->SetProperty(u"HTTPTIMEOUT", Variant(timeout_)));
+    int32_t seconds;
+    if (Succeeded(GetPropertyAsLong(properties, u"Suggestions.ServiceTimeout", &seconds))) {
+      Check(connection->SetProperty(u"HTTPTIMEOUT", Variant(seconds)));
     }
     String user, service;
     GetPropertyAsString(connection.Get(), u"USER", &user);
@@ -80,16 +73,13 @@ void SuggestionService::FindTokenService() {
   ++searches_;
 }
 
-// False when the server does not answer. One that names no token service may need no login.
+// False when the server does not answer. One that names no token service may need no login. Until it is known, the client
+// sends none.
 bool SuggestionService::AskForTokenService() {
-  const ComPtr<IPropertySet> connection = NewPropertySet();
-  if (timeout_) Check(connection->SetProperty(u"HTTPTIMEOUT", Variant(timeout_)));
   HttpParameters parameters;
   parameters.Add(u"f", u"json");
   Json answer;
-  JsonClient client;
-  client.SetConnection(connection.Get(), base_);
-  if (Failed(client.Send(base_ + u"info", parameters, &answer))) return false;
+  if (Failed(client_.Send(base_ + u"info", parameters, &answer))) return false;
   const auto login = answer.Object(u"authInfo");
   const auto address = login ? login->Text(u"tokenServicesUrl") : std::nullopt;
   if (address) client_.SetTokenService(*address);

@@ -34,8 +34,7 @@ class SuggestionService {
 
   JsonClient client_;
   String address_;
-  String base_;          // where the services of the server begin
-  int32_t timeout_ = 0;  // in seconds; 0 is the usual one
+  String base_;  // where the services of the server begin
 
   // The first request of a login asks the server for its token service.
   std::mutex login_lock_;

@@ -77,19 +77,15 @@ std::optional<Json> Json::At(int32_t index) const {
 
 // ---- Requests ----------------------------------------------------------------------------------
 
-namespace {
-
-void AppendEscaped(std::u16string_view text, String* out) {
+void AppendEscaped(std::u16string_view text, String* url) {
+  constexpr std::string_view kPlain =
+      "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-._~";
   for (const char unit : ToUtf8(text)) {
     const auto byte = static_cast<unsigned char>(unit);
-    const bool is_plain = (byte >= 'a' && byte <= 'z') || (byte >= 'A' && byte <= 'Z') ||
-                          (byte >= '0' && byte <= '9') ||
-                          std::string_view("-._~").find(unit) != std::string_view::npos;
-    *out += is_plain ? String(1, byte) : Format(u"%%%02X", static_cast<int32_t>(byte));
+    *url += kPlain.find(unit) != kPlain.npos ? String(1, byte)
+                                             : Format(u"%%%02X", static_cast<int32_t>(byte));
   }
 }
-
-}  // namespace
 
 void HttpParameters::Add(std::u16string_view name, std::u16string_view value) {
   if (!text_.empty()) text_ += u'&';

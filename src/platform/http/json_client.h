@@ -40,6 +40,9 @@ class Json {
   std::shared_ptr<const void> value_;  // part of the whole document
 };
 
+// As a value of a URL holds it: letters, digits and "-._~" stay.
+void AppendEscaped(std::u16string_view text, String* url);
+
 // Names and values in their order, escaped.
 class HttpParameters {
  public:
