@@ -6,15 +6,12 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <map>
 #include <set>
 
 #include "commands.h"
 #include "interfaces/broker/locator_broker_data_manager.h"
-#include "interfaces/locators/composite_locator.h"
 #include "interfaces/locators/locator_extent_info.h"
-#include "interfaces/workspaces/names/enum_locator.h"
-#include "interfaces/workspaces/names/locator_name.h"
-#include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "library.h"
 #include "platform/core/path.h"
 #include "platform/system/file_place.h"
@@ -67,24 +64,26 @@ void CheckHoldsWords(const fs::path& folder, const fs::path& words, const fs::pa
   throw Trouble(known.string() + " holds something else than the words of a locator");
 }
 
-// The name by which the broker beside its words knows a locator: several may be called alike.
+// The name by which the broker beside its words knows a locator: several may be called alike. Read from its file, since
+// it does not open while its words are damaged.
 std::string NameInBroker(const std::string& words, const LocatorPath& at) {
-  const std::string broker = words.substr(0, words.rfind(" words"));
-  if (broker == words || !fs::exists(broker + ".loc")) return at.name;
-  const auto composite = OpenLocator(broker).As<ICompositeLocatorImpl>();
-  ComPtr<IEnumLocatorName> all;
-  ComPtr<IEnumBSTR> names;
-  if (composite) composite->GetParticipantNames(all.Out(), names.Out());
-  BString name, stored, folder;
-  for (ComPtr<ILocatorName> each; all && all->Next(each.Out()) == S_OK;) {
-    ComPtr<ILocatorWorkspaceName> place;
-    names->Next(name.Out());
-    each->GetName(stored.Out());
-    each->GetWorkspaceName(place.Out());
-    if (place) place->GetPath(folder.Out());
+  const fs::path broker = words.substr(0, words.rfind(" words")) + ".loc";
+  std::string text;
+  ReadWholeFile(ToWide(broker.string()), &text, kLargestDocument);
+  std::map<String, String> values;  // CL.Town2.LocWks = Type=Local;Path="../other"
+  for (const String& line :
+       DelimitedList(ToWide(text), u"\r\n", /*trim=*/true, /*drop_empty=*/true)) {
+    const size_t sign = line.find(u'=');
+    values.emplace(Trim(line.substr(0, sign)), Trim(line.substr(sign + 1), u" \""));
+  }
+  for (const auto& [key, value] : values) {
+    if (!key.starts_with(u"CL.") || !key.ends_with(u".Name") || ToUtf8(value) != at.name) continue;
+    const String name = key.substr(3, key.size() - 8);
+    const StringArray place =
+        DelimitedList(values[u"CL." + name + u".LocWks"], u"\"", false, false);
     std::error_code error;
-    if (ToUtf8(stored) == at.name && fs::equivalent(NativePath(folder), at.folder, error) &&
-        FileSystemPath::IsPlainName(name)) {
+    if (place.size() > 1 && FileSystemPath::IsPlainName(name) &&
+        fs::equivalent(broker.parent_path() / NativePath(place[1]), at.folder, error)) {
       return ToUtf8(name);
     }
   }

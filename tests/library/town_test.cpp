@@ -759,9 +759,13 @@ TEST_F(Town, BrokersKnowWhatTheirLocatorsHold) {
   };
   ASSERT_EQ(Run("combine --broker " + twins + streets + other).status, 0);
   const ino_t first = number_of("Streets"), second = number_of("Streets2");
+  // They are made anew also when the old ones are damaged, and the broker does not open.
+  std::filesystem::resize_file(twins + " words/Freq/Streets2/Streets2.loc.xml", 10);
+  EXPECT_EQ(Run("find " + twins + " Larkhaven").status, 2);
   EXPECT_EQ(Run("words '" + twins + " words'" + other).status, 0);
   EXPECT_EQ(first, number_of("Streets"));
   EXPECT_NE(second, number_of("Streets2"));
+  EXPECT_EQ(Run("find " + twins + " Larkhaven").status, 0);
   // One that cannot be made leaves nothing, and a composite has no words of its own.
   EXPECT_EQ(Run("combine --broker " + Path("loc/Nested") + " " + Path("loc/Town")).status, 2);
   EXPECT_FALSE(std::filesystem::exists(Path("loc/Nested words")));
