@@ -11,6 +11,7 @@
 #include "interfaces/locators/single_line_address_input.h"
 #include "library.h"
 #include "platform/geometry/geometry.h"
+#include "platform/system/privacy.h"
 #include "spellings.h"
 
 namespace Host {
@@ -342,6 +343,7 @@ void Combine(const std::string& path, const std::vector<std::string>& participan
   if (!composite) throw Trouble("The library has no " + ToUtf8(kind));
   Must(composite.As<ILocatorImpl>()->SetCategory(u"Address"), sentence);
 
+  const AsPrivateAs originals;
   NewLocatorFolder folder(at);
   const std::string words = at.name + " words",
                     data = at.folder + '/' + words;  // beside the broker

@@ -438,6 +438,10 @@ ComPtr<ILocator> OpenLocator(const std::string& path) {
     throw Trouble("The folder " + at.folder + " has no locator " + Excerpt(at.name));
   }
   Must(hr, "The locator " + path + " cannot be opened");
+  // What is made of it has its names and texts.
+  for (const char* file : {".loc", ".loc.xml"}) {
+    AsPrivateAs::Add(at.folder + '/' + at.name + file);
+  }
   return locator;
 }
 

@@ -299,6 +299,15 @@ TEST_F(OwnData, ClosesTheAnswersThatHoldClosedTexts) {
                 AllOf(HasSubstr("users who may not read"), Not(HasSubstr(" from place"))));
     ASSERT_EQ(0, chmod(closed.c_str(), 0644));
   }
+  // A composite holds the names of their fields.
+  const std::string lines = folder_.Native() + "/loc/Lines.loc",
+                    all = folder_.Native() + "/All.loc";
+  for (const mode_t rights : {0600, 0644}) {
+    std::filesystem::remove(all);
+    ASSERT_EQ(0, chmod(lines.c_str(), rights));
+    Run("combine All loc/Town loc/Lines");
+    EXPECT_EQ(std::filesystem::perms(rights), std::filesystem::status(all).permissions());
+  }
 }
 
 // Somebody else who may write the shared folder has put links and a composite there.
