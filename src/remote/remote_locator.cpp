@@ -237,7 +237,7 @@ ComPtr<IEnvelope> RemoteLocator::GetSearchExtent(IPropertySet* address) const {
   return ReadGeometry<IEnvelope>(address, u"searchExtent", degrees_.Get());
 }
 
-HRESULT RemoteLocator::Find(IPropertySet* address, bool for_match, bool with_status, IArray** out) {
+HRESULT RemoteLocator::Find(IPropertySet* address, bool for_match, IArray** out) {
   if (!address) return FailWithoutRequest(E_INVALIDARG);
   if (!out) return FailWithoutRequest(E_POINTER);
   *out = nullptr;
@@ -245,7 +245,7 @@ HRESULT RemoteLocator::Find(IPropertySet* address, bool for_match, bool with_sta
   return Guard([&] {
     const ComPtr<IArray> found = NewArray();
     for (const ComPtr<IPropertySet>& candidate : RequestCandidates(address, for_match)) {
-      if (!with_status) Check(candidate->RemoveProperty(u"Status"));
+      if (!for_match) Check(candidate->RemoveProperty(u"Status"));
       Check(found->Add(candidate.Get()));
     }
     return found.CopyTo(out);
@@ -253,10 +253,10 @@ HRESULT RemoteLocator::Find(IPropertySet* address, bool for_match, bool with_sta
 }
 
 HRESULT RemoteLocator::FindCandidates(IPropertySet* address, IArray** out) {
-  return Find(address, /*for_match=*/false, /*with_status=*/false, out);
+  return Find(address, /*for_match=*/false, out);
 }
 HRESULT RemoteLocator::FindMatchingCandidates(IPropertySet* address, IArray** out) {
-  return Find(address, /*for_match=*/true, /*with_status=*/true, out);
+  return Find(address, /*for_match=*/true, out);
 }
 
 HRESULT RemoteLocator::GeocodeAddress(IPropertySet* address, IPropertySet** match) {

@@ -170,7 +170,7 @@ class RemoteLocator
 
  private:
   ComPtr<IFieldsEdit> MakeCandidateFields() const;
-  HRESULT Find(IPropertySet* address, bool for_match, bool with_status, IArray** out);
+  HRESULT Find(IPropertySet* address, bool for_match, IArray** out);  // else without "Status"
 
   const RemoteService& service_;
   std::shared_ptr<const RemoteSettings> settings_;

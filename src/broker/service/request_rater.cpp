@@ -55,25 +55,15 @@ HRESULT RequestRater::Rate(const RatingRequest& request, LocatorRatingList* rati
   });
 }
 
-namespace {
-
-ComPtr<IEnvelope> ToEnvelope(const SharedExtent& extent) {
-  if (!extent.IsThere()) return {};
-  ComPtr<IEnvelope> envelope;
-  Check(CreateInstance(kEnvelopeClass, envelope.Out()));
-  Check(envelope->SetBounds(extent.x_min, extent.y_min, extent.x_max, extent.y_max));
-  return envelope;
-}
-
-}  // namespace
-
 HRESULT RequestRater::Rate(const SharedRequestRow& row, RankingServer::Answer* answer) const {
   return Guard([&] {
     RatingRequest request{.kind = row.distance > 0 ? SharedRequestRow::kPoint : row.kind,
                           .text = row.GetText(),
                           .point = {row.x, row.y},
                           .distance = row.distance};
-    if (row.kind == SharedRequestRow::kRank) request.search_extent = ToEnvelope(row.search_extent);
+    if (const SharedExtent& box = row.search_extent; box.IsThere()) {
+      request.search_extent = MakeEnvelope(box.x_min, box.y_min, box.x_max, box.y_max);
+    }
     const bool has_details = request.kind == SharedRequestRow::kRateWithWords;
     return Rate(request, &answer->ratings, has_details ? &answer->details.emplace() : nullptr);
   });

@@ -310,11 +310,10 @@ HRESULT MultiQuery::GetProjectedExtent(const Part& part, ShapeExtent* out) const
   if (HRESULT hr = part.query->GetExtent(out); Failed(hr) || !part.is_projected) return hr;
   return Guard([&] {
     constexpr double kMargin = 0.01;  // of its width
-    const auto box = CreateObject<IEnvelope>(kEnvelopeClass);
-    if (!box) throw std::bad_alloc();
-    Check(box->SetSpatialReference(part.query->GetSpatialReference().Get()));
-    Check(box->SetBounds(out->x_min, out->y_min, out->x_max, out->y_max));
-    const ComPtr<IGeometry> projected = Project(box.Get());
+    const ComPtr<IGeometry> projected =
+        Project(MakeEnvelope(out->x_min, out->y_min, out->x_max, out->y_max,
+                             part.query->GetSpatialReference().Get())
+                    .Get());
     VARIANT_BOOL is_empty = VARIANT_FALSE;
     Check(projected->IsEmpty(&is_empty));
     out->x_min = out->y_min = out->x_max = out->y_max = kNotANumber;

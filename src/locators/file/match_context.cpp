@@ -33,23 +33,6 @@ bool ReadText(IPropertySet* request, const String& name, String* out) {
   return Succeeded(hr);
 }
 
-// A copy in another reference; what is no such geometry gives E_FAIL.
-template <class I>
-ComPtr<I> ProjectedCopy(I* geometry, ISpatialReference* reference) {
-  ComPtr<I> copy;
-  Check(CloneAs(geometry, copy.Out()));
-  Check(copy->Project(reference));
-  return copy;
-}
-
-template <class I>
-ComPtr<I> NewGeometry(const GUID& clsid, ISpatialReference* reference) {
-  ComPtr<I> geometry;
-  Check(CreateInstance(clsid, geometry.Out()));
-  Check(geometry->SetSpatialReference(reference));
-  return geometry;
-}
-
 // The one record of a suggestion; only its number is known.
 class RecordOfNumber final : public ComObject<IDatabaseRecord> {
  public:
@@ -154,7 +137,9 @@ MatchContext::MatchContext(std::shared_ptr<const OpenedLocator> locator,
   if (!query_) throw StatusError{E_INVALIDARG};
   Check(parser_->GetVirtualRecord(&outputs));
   outputs_ = static_cast<LE::OutputDefs*>(outputs);
-  if (locator_->shows_elapsed_time) timer_.emplace();
+  bool shows_time = false;
+  GetPropertyAsBool(Settings().definition.Get(), u"ShowElapsedTime", &shows_time);
+  if (shows_time) timer_.emplace();
   RefreshSettings();
 }
 
@@ -164,13 +149,13 @@ std::unique_ptr<MatchContext> MatchContext::Clone() const {
   return std::make_unique<MatchContext>(locator_, std::move(parser));
 }
 
-void MatchContext::RefreshSettings() {
-  const LE::LocatorSettings& settings = locator_->definition->settings();
-  match_if_scores_tie_ = settings.match_if_scores_tie.Get();
-  minimum_match_score_ = settings.minimum_match_score.Get();
-  minimum_candidate_score_ = settings.minimum_candidate_score.Get();
-  exact_presearch_ = settings.exact_presearch.Get();
-  outputs_->Select(settings.definition.Get());
+void MatchContext::RefreshSettings() { outputs_->Select(Settings().definition.Get()); }
+
+double MatchContext::GetLeastScore(Threshold threshold) const {
+  const LE::LocatorSettings& settings = Settings();
+  return (threshold == kMinimumMatchScore ? settings.minimum_match_score
+                                          : settings.minimum_candidate_score)
+      .Get();
 }
 
 // ---- Requests ----------------------------------------------------------------------------------
@@ -203,7 +188,8 @@ HRESULT MatchContext::GeocodeAddress(IPropertySet* request, IPropertySet** out,
     });
     const bool is_tied = best != found.end() && !is_wanted &&
                          (AreTied(*best, found.back()) || MayHaveBetter(best->Get()));
-    if (best == found.end() || (is_tied && !match_if_scores_tie_)) return make_unmatched();
+    if (best == found.end() || (is_tied && !Settings().match_if_scores_tie.Get()))
+      return make_unmatched();
     if (!wanted->Accepts(answer.Get())) return make_unmatched();
     Check(answer->SetProperty(u"Status", Variant(is_tied ? u"T" : u"M")));
     *out = answer.Detach();
@@ -254,7 +240,7 @@ MatchContext::Candidates MatchContext::Find(IPropertySet* request, Threshold thr
     if (inputs.is_for_others) return {};
     Candidates found = FindAsWritten(inputs, threshold, best_only);
     const double score = BestScore(found);
-    if (score * 100 >= minimum_match_score_ || Tells(IQuery::kTimedOut) ||
+    if (score * 100 >= GetLeastScore(kMinimumMatchScore) || Tells(IQuery::kTimedOut) ||
         Tells(IQuery::kEndedByGrammar) || !JoinFields(&inputs)) {
       return found;
     }
@@ -273,8 +259,9 @@ MatchContext::Candidates MatchContext::Find(IPropertySet* request, Threshold thr
 // With an exact presearch, misspellings are looked for only when no perfect candidate was found.
 MatchContext::Candidates MatchContext::FindAsWritten(const Inputs& inputs, Threshold threshold,
                                                      bool best_only) {
-  Candidates found = Search(inputs, threshold, best_only, exact_presearch_);
-  if (!exact_presearch_ || LE::RoundToDigits(BestScore(found) * 100, 2) >= 100) return found;
+  const bool is_exact_first = Settings().exact_presearch.Get();
+  Candidates found = Search(inputs, threshold, best_only, is_exact_first);
+  if (!is_exact_first || LE::RoundToDigits(BestScore(found) * 100, 2) >= 100) return found;
   return Search(inputs, threshold, best_only, /*exact_only=*/false);
 }
 
@@ -400,8 +387,7 @@ void MatchContext::SetSearchArea(IPropertySet* request, const MagicKeyRecord& ke
   ComPtr<IPoint> location;
   if (key.record_id == MagicKeyRecord::kNone && key.x != MagicKeyRecord::kNoCoordinate &&
       key.y != MagicKeyRecord::kNoCoordinate) {
-    location = NewGeometry<IPoint>(kPointClass, degrees);
-    Check(location->SetXY(key.x, key.y));
+    location = MakePoint(key.x, key.y, degrees);
     Check(location->Project(reference));
   } else {
     location = ReadGeometry<IPoint>(request, u"location", reference);
@@ -414,9 +400,8 @@ void MatchContext::SetSearchArea(IPropertySet* request, const MagicKeyRecord& ke
 
   ComPtr<IEnvelope> extent;
   if (const std::optional<GeoBox> box = BoxOf(key)) {
-    extent = NewGeometry<IEnvelope>(kEnvelopeClass, degrees);
-    Check(extent->SetBounds(box->min_longitude, box->min_latitude, box->max_longitude,
-                            box->max_latitude));
+    extent = MakeEnvelope(box->min_longitude, box->min_latitude, box->max_longitude,
+                          box->max_latitude, degrees);
     Check(extent->Project(reference));
   } else {
     extent = ReadGeometry<IEnvelope>(request, u"searchExtent", reference);
@@ -493,9 +478,9 @@ bool MatchContext::LiesInCells(ICandidate* candidate, const MagicKeyLocation& lo
   constexpr size_t kCellLength = 5;
   ComPtr<IGeometry> shape;
   Check(candidate->GetShape(shape.Out()));
-  ComPtr<IPoint> point = shape.As<IPoint>();
-  if (!point) throw StatusError{E_NOINTERFACE};
-  if (!locator_->is_wgs84) point = ProjectedCopy(point.Get(), locator_->wgs84.Get());
+  ComPtr<IPoint> point;  // a copy
+  Check(CloneAs(shape.Get(), point.Out()));
+  Check(point->Project(locator_->wgs84.Get()));
   double x = 0, y = 0;
   Check(point->GetXY(&x, &y));
   String cell;

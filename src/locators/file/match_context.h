@@ -45,7 +45,6 @@ struct OpenedLocator {
   LE::PlaceNameAliasSupport* aliases = nullptr;
   String name, build;          // identify it and its index in the keys of suggestions
   ComPtr<IDataManager> index;  // null for a definition without reference data
-  bool shows_elapsed_time = false;
 
   // What a request may hold.
   ComPtr<IFields> inputs;
@@ -56,7 +55,6 @@ struct OpenedLocator {
   // Where the shapes are.
   ComPtr<ISpatialReference> reference;
   ComPtr<ISpatialReference> wgs84;    // in degrees
-  bool is_wgs84 = false;              // the reference is that
   ComPtr<IGeometryDefinition> shape;  // of the field "Shape"; copy it for hosts
 };
 
@@ -66,7 +64,7 @@ class MatchContext {
   // For another thread, with a parser of its own over the same index. Throws a StatusError.
   std::unique_ptr<MatchContext> Clone() const;
 
-  // Takes over the scores, and the fields that are switched on, after a change of the definition's settings.
+  // Takes over which fields are switched on, after a change of the definition's settings.
   void RefreshSettings();
 
   // The best match, with "Status" M, or T when others are as good. An address that cannot be read
@@ -77,9 +75,7 @@ class MatchContext {
   HRESULT GeocodeAddress(IPropertySet* request, IPropertySet** out, const Wanted& is_wanted = {});
 
   enum Threshold { kMinimumCandidateScore, kMinimumMatchScore };
-  double GetLeastScore(Threshold threshold) const {
-    return threshold == kMinimumMatchScore ? minimum_match_score_ : minimum_candidate_score_;
-  }
+  double GetLeastScore(Threshold threshold) const;
   // All candidates from that score on, the best one first, of the kinds that the request wants.
   HRESULT FindCandidates(IPropertySet* request, Threshold threshold, IArray** out);
   HRESULT IsIntersection(IPropertySet* request, VARIANT_BOOL* out);
@@ -119,6 +115,7 @@ class MatchContext {
     bool is_joined = false;      // the line has the values of all fields
   };
 
+  const LE::LocatorSettings& Settings() const { return locator_->definition->settings(); }
   // These throw a StatusError.
   Candidates Find(IPropertySet* request, Threshold threshold, bool best_only);
   Candidates FindAsWritten(const Inputs& inputs, Threshold threshold, bool best_only);
@@ -147,11 +144,6 @@ class MatchContext {
   const ComPtr<IQuery> query_;         // the same object
   LE::OutputDefs* outputs_ = nullptr;  // the parser's
   std::optional<ScopedMatchTimer> timer_;
-
-  bool match_if_scores_tie_ = true;
-  int32_t minimum_match_score_ = 90;
-  int32_t minimum_candidate_score_ = 10;
-  bool exact_presearch_ = false;
 };
 
 inline constexpr HRESULT kNothingNear = static_cast<HRESULT>(0x80040217);

@@ -18,7 +18,7 @@ namespace Vrel {
 
 MatchContext::ReverseDistances MatchContext::GetReverseDistances() const {
   constexpr double kLargestTolerance = 15000, kSmallest = 2;  // meters
-  const LE::LocatorSettings& settings = locator_->definition->settings();
+  const LE::LocatorSettings& settings = Settings();
   MapUnit unit;
   Check(GetSpatialReferenceInfo(locator_->reference.Get(), &unit));
   const auto convert = [&](double distance, const String& name) {
@@ -45,7 +45,7 @@ HRESULT MatchContext::ReverseGeocode(const double (&place)[2], const String& met
   *out = nullptr;
   if (timer_) timer_->Restart();
   return Guard([&] {
-    const LE::LocatorSettings& settings = locator_->definition->settings();
+    const LE::LocatorSettings& settings = Settings();
     const ReverseDistances distances = GetReverseDistances();
     LE::Configuration::ReverseMethod* const reverse =
         locator_->definition->FindReverseMethod(method);

@@ -163,14 +163,11 @@ HRESULT OrimundLocator::GetIndexExtent(IEnvelope** out) {
   return WhenReady(out, [&] {
     if (!opened_->index) return E_UNEXPECTED;
     ShapeExtent bounds;
-    ComPtr<IEnvelope> extent;
     ComPtr<ISpatialReference> reference;
     Check(opened_->index->GetExtent(&bounds));
-    Check(CreateInstance(kEnvelopeClass, extent.Out()));
     Check(CloneAs(opened_->reference.Get(), reference.Out()));
-    Check(extent->SetSpatialReference(reference.Get()));
-    Check(extent->SetBounds(bounds.x_min, bounds.y_min, bounds.x_max, bounds.y_max));
-    return extent.CopyTo(out);
+    return MakeEnvelope(bounds.x_min, bounds.y_min, bounds.x_max, bounds.y_max, reference.Get())
+        .CopyTo(out);
   });
 }
 

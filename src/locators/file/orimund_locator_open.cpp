@@ -62,10 +62,6 @@ void ReadCoordinates(IQuery* parser, OpenedLocator* opened) {
   if (!coordinates) throw StatusError{E_INVALIDARG};
   Check(CopySpatialReference(coordinates.Get(), opened->reference.Out()));
   opened->wgs84 = MakeDegrees();
-  int32_t code = 0;
-  Check(opened->reference->GetFactoryCode(&code));
-  opened->is_wgs84 = code == 4326;
-
   VARIANT_BOOL has_z = VARIANT_FALSE, has_m = VARIANT_FALSE;
   Check(coordinates->HasZ(&has_z));
   Check(coordinates->HasM(&has_m));
@@ -90,7 +86,6 @@ HRESULT OrimundLocator::Initialize() {
     step = u"index";
     IPropertySet* const settings = opened->definition->settings().definition.Get();
     TakeBatchSettings(settings);
-    GetPropertyAsBool(settings, u"ShowElapsedTime", &opened->shows_elapsed_time);
 
     ComPtr<IParserQuery> parser = OpenParser(opened.get());
     const ComPtr<IQuery> query = parser.As<IQuery>();

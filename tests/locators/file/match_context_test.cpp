@@ -154,9 +154,6 @@ class MatchContextTest : public testing::Test {
     EXPECT_EQ(S_OK, MakeSpatialReference(reference, opened->reference.Out()));
     parser_->reference = opened->reference;
     opened->wgs84 = CreateWgs84SpatialReference();
-    int32_t code = 0;
-    opened->reference->GetFactoryCode(&code);
-    opened->is_wgs84 = code == 4326;
     context_ = std::make_unique<MatchContext>(opened, parser_);
   }
 
