@@ -24,12 +24,6 @@ HRESULT RequestRater::Load(IPropertySet* properties,
   });
 }
 
-std::vector<uint32_t> RequestRater::FlagByExtent(IEnvelope* extent) const {
-  std::vector<uint32_t> flags;
-  if (extent) Check(matcher_->FlagByExtent(extent, &flags));
-  return flags;
-}
-
 HRESULT RequestRater::Rate(const RatingRequest& request, LocatorRatingList* ratings,
                            RatingDetailList* details) const {
   return Guard([&] {
@@ -45,9 +39,12 @@ HRESULT RequestRater::Rate(const RatingRequest& request, LocatorRatingList* rati
         return matcher_->RateSingleWords(text, separators, ratings);
       case SharedRequestRow::kRank: {
         LocatorRatingList rated;
+        std::vector<uint32_t> in_extent;  // empty without one
         Check(matcher_->RateWords(text, separators, &rated, nullptr));
-        return RankLocatorsByRatings(ranked_limit_, rated,
-                                     FlagByExtent(request.search_extent.Get()), ratings);
+        if (IEnvelope* const extent = request.search_extent.Get()) {
+          Check(matcher_->FlagByExtent(extent, &in_extent));
+        }
+        return RankLocatorsByRatings(ranked_limit_, rated, in_extent, ratings);
       }
       default:
         return E_INVALIDARG;

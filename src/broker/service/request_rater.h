@@ -38,8 +38,6 @@ class RequestRater {
   HRESULT Rate(const SharedRequestRow& row, RankingServer::Answer* answer) const;
 
  private:
-  std::vector<uint32_t> FlagByExtent(IEnvelope* extent) const;  // empty without an extent
-
   ComPtr<CLocatorMatcherI> matcher_;
   String separators_;
   int32_t ranked_limit_ = 0;

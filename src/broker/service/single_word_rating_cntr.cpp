@@ -18,15 +18,6 @@ constexpr double kOfMissingWord = 10, kOfFrequency = 4;
 
 uint32_t Round(double value) { return static_cast<uint32_t>(std::min(value + 0.5, 4294967295.0)); }
 
-// Percent of what counted; 0 where nothing did.
-std::vector<uint32_t> Average(const std::vector<double>& sums, size_t count) {
-  std::vector<uint32_t> ratings;
-  for (double sum : sums) {
-    ratings.push_back(count == 0 ? 0 : Round(sum / static_cast<double>(count) * 100));
-  }
-  return ratings;
-}
-
 }  // namespace
 
 StringArray CSingleWordRatingCntr::SplitWords(std::u16string_view text,
@@ -131,7 +122,11 @@ std::vector<uint32_t> CSingleWordRatingCntr::RateLetters(std::u16string_view tex
       }
     }
   }
-  return Average(shares, known_letters);
+  std::vector<uint32_t> ratings;
+  for (const double share : shares) {
+    ratings.push_back(Round(share / std::max<double>(known_letters, 1) * 100));
+  }
+  return ratings;
 }
 
 }  // namespace Vrel

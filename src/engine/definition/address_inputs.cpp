@@ -27,12 +27,6 @@ void AddressInput::ReadXml(IXMLDOMNode* element) {
   recognized_names = ChildTexts(element, u"recognized_name");
 }
 
-HRESULT AddressInput::GetRecognizedNames(VARIANT* out) const {
-  if (!out) return E_POINTER;
-  VariantClear(out);
-  return Guard([&] { *out = StringArrayToSafeArray(recognized_names).Detach(); });
-}
-
 void AddressInputs::ReadXml(IXMLDOMNode* document) {
   *this = AddressInputs();
   if (!document) throw StatusError{E_INVALIDARG};
@@ -80,9 +74,8 @@ HRESULT AddressInputs::CreateRecognizedNames(IPropertySet** out) const {
   return GuardOut(out, [&] {
     const ComPtr<IPropertySet> result = NewPropertySet();
     auto add = [&](const AddressInput& input) {
-      Variant names;
-      Check(input.GetRecognizedNames(names.Out()));
-      Check(result->SetProperty(input.name.c_str(), names));
+      Check(
+          result->SetProperty(input.name.c_str(), StringArrayToSafeArray(input.recognized_names)));
     };
     for (const AddressInput& input : fields_) {
       if (input.listed) add(input);

@@ -37,8 +37,6 @@ struct AddressInput {
   bool listed = true;  // offered to hosts and read from records
 
   void ReadXml(IXMLDOMNode* element);  // throws a StatusError
-  // An array of texts.
-  HRESULT GetRecognizedNames(VARIANT* out) const;
   // How long a text for this input may be.
   size_t LongestText() const { return length > 100 ? static_cast<size_t>(length) : 100; }
 };

@@ -6,20 +6,6 @@ namespace Vrel {
 
 namespace LE {
 
-// An output of the parser; empty when the record gives none.
-class BuildStandardizer::StanValue final : public Value {
- public:
-  explicit StanValue(const ComPtr<IPropertySet>& result) : result_(result) {}
-  HRESULT Refresh() override {
-    value_ = Variant();
-    if (result_) result_->GetProperty(name().c_str(), value_.Out());
-    return S_OK;
-  }
-
- private:
-  const ComPtr<IPropertySet>& result_;
-};
-
 BuildStandardizer::BuildStandardizer(std::unique_ptr<ConversionRow> source,
                                      ComPtr<IStanParser> parser, IConfiguration* definition)
     : ConversionRow(std::move(source)), parser_(std::move(parser)) {
@@ -30,9 +16,11 @@ BuildStandardizer::BuildStandardizer(std::unique_ptr<ConversionRow> source,
     if (Vrel::FindField(fields.Get(), value->name().c_str()) < 0) {
       AddShared(value);
     } else {
-      standard_.push_back(AddOwned(std::make_unique<StanValue>(result_)));
-      standard_.back()->SetName(value->name());
-      standard_.back()->SetType(value->type());
+      auto own = std::make_unique<SimpleValue>();
+      own->SetName(value->name());
+      own->SetType(value->type());
+      standard_.push_back(own.get());
+      AddOwned(std::move(own));
     }
   }
 }
@@ -40,8 +28,13 @@ BuildStandardizer::BuildStandardizer(std::unique_ptr<ConversionRow> source,
 HRESULT BuildStandardizer::Next() {
   const HRESULT hr = ConversionRow::Next();
   if (hr != S_OK) return hr;
-  if (HRESULT parsed = parser_->StandardizeRow(result_.Out()); Failed(parsed)) return parsed;
-  for (Value* value : standard_) value->Refresh();
+  ComPtr<IPropertySet> result;
+  if (HRESULT parsed = parser_->StandardizeRow(result.Out()); Failed(parsed)) return parsed;
+  for (SimpleValue* value : standard_) {
+    Variant text;  // empty when the record gives none
+    if (result) result->GetProperty(value->name().c_str(), text.Out());
+    value->Set(std::move(text));
+  }
   return S_OK;
 }
 

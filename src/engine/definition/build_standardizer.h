@@ -19,11 +19,8 @@ class BuildStandardizer final : public ConversionRow {
   HRESULT Next() override;
 
  private:
-  class StanValue;
-
   const ComPtr<IStanParser> parser_;
-  ComPtr<IPropertySet> result_;   // of the current record
-  std::vector<Value*> standard_;  // the values that it has
+  std::vector<SimpleValue*> standard_;  // its outputs
 };
 
 }  // namespace LE

@@ -12,6 +12,7 @@
 #include "module/shapes/geometry_fields.h"
 #include "module/values/objects.h"
 #include "module/values/texts.h"
+#include "module/values/variants.h"
 #include "module/workspaces/sql_names.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
@@ -222,11 +223,6 @@ bool HaveOneText(ISpatialReference* first, ISpatialReference* second) {
 
 }  // namespace
 
-class MultiQuery::ColumnValue final : public Value {
- public:
-  Variant* value() { return &value_; }
-};
-
 void MultiQuery::Add(ComPtr<GDBQuery> query, std::vector<int32_t> columns) {
   bool is_projected = false;
   if (!parts_.empty()) {
@@ -238,7 +234,7 @@ void MultiQuery::Add(ComPtr<GDBQuery> query, std::vector<int32_t> columns) {
 
 void MultiQuery::AddValues(const StringArray& names) {
   for (size_t i = 0; i < names.size(); ++i) {
-    auto value = std::make_unique<ColumnValue>();
+    auto value = std::make_unique<SimpleValue>();
     value->SetName(names[i]);
     const auto part =
         std::ranges::find_if(parts_, [&](const Part& each) { return each.columns[i] >= 0; });
@@ -286,16 +282,12 @@ HRESULT MultiQuery::Next() {
 
 void MultiQuery::ReadRecord(const Part& part) {
   for (size_t i = 0; i < columns_.size(); ++i) {
-    Variant* const value = columns_[i]->value();
-    if (part.columns[i] < 0) {
-      *value = {};
-      continue;
+    Variant value;
+    if (part.columns[i] >= 0) Check(part.query->GetValue(part.columns[i], value.Out()));
+    if (const auto shape = part.is_projected ? ObjectOf<IGeometry>(value) : nullptr) {
+      value = Variant(Project(shape.Get()));
     }
-    Check(part.query->GetValue(part.columns[i], value->Out()));
-    if (!part.is_projected || value->Kind() != VT_UNKNOWN) continue;
-    if (const auto shape = QueryFor<IGeometry>(value->Get().punkVal)) {
-      *value = Variant(Project(shape.Get()));
-    }
+    columns_[i]->Set(std::move(value));
   }
 }
 

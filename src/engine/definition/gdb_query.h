@@ -89,7 +89,6 @@ class MultiQuery final : public ConversionRow {
   HRESULT GetExtent(ShapeExtent* out) override;   // of all
 
  private:
-  class ColumnValue;
   struct Part {
     ComPtr<GDBQuery> query;
     std::vector<int32_t> columns;
@@ -101,7 +100,7 @@ class MultiQuery final : public ConversionRow {
   HRESULT GetProjectedExtent(const Part& part, ShapeExtent* out) const;
 
   std::vector<Part> parts_;
-  std::vector<ColumnValue*> columns_;
+  std::vector<SimpleValue*> columns_;
   size_t current_ = 0;
   String condition_;
   ComPtr<IRealRecordsProgressor> progressor_;

@@ -111,10 +111,8 @@ bool MappingSchema::IsConsistent() const {
 }
 
 const VirtualField* MappingSchema::FindVirtualField(std::u16string_view field) const {
-  for (const ComPtr<VirtualField>& candidate : virtual_fields) {
-    if (IsSameName(candidate->base_ref(), field)) return candidate.Get();
-  }
-  return nullptr;
+  const auto* const found = FindByName(virtual_fields, &VirtualField::base_ref, field);
+  return found ? found->Get() : nullptr;
 }
 
 void MappingSchema::InheritFrom(MappingSchema* base) {
@@ -208,7 +206,7 @@ MappingSchema::OneToMultipleRow::OneToMultipleRow(const MappingSchema& schema,
   }
   for (const SchemaField& field : schema.fields) {
     if (field.virtualized || field.required || FindField(field.name)) continue;
-    AddOwned(std::make_unique<NullValue>())->SetName(field.name);
+    AddOwned(std::make_unique<SimpleValue>())->SetName(field.name);
   }
 }
 

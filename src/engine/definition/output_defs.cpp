@@ -106,7 +106,7 @@ void OutputDefs::ReadOutput(IXMLDOMNode* element, IConfiguration* definition, Ou
 }
 
 OutputDef& OutputDefs::AddComponent(String component, int32_t length) {
-  OutputDef& output = AddDefault();
+  OutputDef& output = outputs_.emplace_back();
   output.name = output.alias = component;
   output.length = length;
   output.value = AddValue(std::make_unique<VirtualValueComponent>(std::move(component)));

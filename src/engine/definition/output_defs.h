@@ -76,7 +76,6 @@ class OutputDefs : public VirtualRecordBase {
   // Gives the fields of kFromData the types that the index knows.
   HRESULT ResolveTypes(IDataFieldsInfo* fields);
 
-  OutputDef& AddDefault() { return outputs_.emplace_back(); }
   // A text field with a property of the candidate, to be bound by BindOutputs.
   OutputDef& AddComponent(String component, int32_t length);
   std::deque<OutputDef>& outputs() { return outputs_; }

@@ -26,6 +26,15 @@ namespace Vrel {
 
 namespace LE {
 
+// Where `Itself` is a kind of V. The copy is to be bound.
+template <class V, class Itself>
+class Cloneable : public V {
+ public:
+  std::unique_ptr<V> Clone() const override {
+    return std::make_unique<Itself>(static_cast<const Itself&>(*this));
+  }
+};
+
 // The parameters as the method sees them.
 template <class V>
 class ParameterList final : public ComObject<IValueBuffer> {

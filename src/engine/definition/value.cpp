@@ -56,12 +56,6 @@ const VARIANT& FieldValue::GetValueRef() const {
   return source_ ? source_->GetValueRef() : value_.Get();
 }
 
-std::unique_ptr<Value> FieldValue::Clone() const {
-  auto copy = std::make_unique<FieldValue>(*this);
-  copy->source_ = nullptr;
-  return copy;
-}
-
 void MethodValue::Bind(IConfiguration* definition, const ConversionRow* row) {
   call_.CreateMethod(definition);
   for (const auto& parameter : call_.parameters()) parameter->Bind(definition, row);
@@ -93,10 +87,8 @@ HRESULT ConversionRow::GetExtent(ShapeExtent* out) {
 }
 
 Value* ConversionRow::FindField(std::u16string_view name) const {
-  for (Value* value : values_) {
-    if (IsSameName(value->name(), name)) return value;
-  }
-  return nullptr;
+  Value* const* const found = FindByName(values_, &Value::name, name);
+  return found ? *found : nullptr;
 }
 
 Value* ConversionRow::AddOwned(std::unique_ptr<Value> value) {

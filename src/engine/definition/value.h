@@ -71,37 +71,30 @@ class Value {
   String type_ = u"string";
 };
 
-class SimpleValue final : public Value {
+// A constant, or what the owner of a row writes into it for each record.
+class SimpleValue final : public Cloneable<Value, SimpleValue> {
  public:
   void ReadXml(IXMLDOMNode* element) override;
-  std::unique_ptr<Value> Clone() const override { return std::make_unique<SimpleValue>(*this); }
-};
-
-// Always empty.
-class NullValue final : public Value {
- public:
-  std::unique_ptr<Value> Clone() const override { return std::make_unique<NullValue>(*this); }
+  void Set(Variant value) { value_ = std::move(value); }
 };
 
 // Stands for another value of the row.
-class FieldValue final : public Value {
+class FieldValue final : public Cloneable<Value, FieldValue> {
  public:
   void ReadXml(IXMLDOMNode* element) override;
   void Bind(IConfiguration* definition, const ConversionRow* row) override;
   const VARIANT& GetValueRef() const override;
-  std::unique_ptr<Value> Clone() const override;
 
  private:
   String field_;
   const Value* source_ = nullptr;
 };
 
-class MethodValue final : public Value {
+class MethodValue final : public Cloneable<Value, MethodValue> {
  public:
   void ReadXml(IXMLDOMNode* element) override { call_.Read(element); }
   void Bind(IConfiguration* definition, const ConversionRow* row) override;
   HRESULT Refresh() override;
-  std::unique_ptr<Value> Clone() const override { return std::make_unique<MethodValue>(*this); }
 
  private:
   PluginCall<Value> call_;

@@ -112,10 +112,6 @@ HRESULT VirtualValueVARIANT::GetReadyText(const char16_t** out) {
   return S_OK;
 }
 
-std::unique_ptr<VirtualValue> VirtualValueVARIANT::Clone() const {
-  return std::make_unique<VirtualValueVARIANT>(value_);
-}
-
 void VirtualValueDB::ReadXml(IXMLDOMNode* element) {
   field_name_ = RequiredAttribute(element, u"ref");
 }
@@ -138,10 +134,6 @@ HRESULT VirtualValueDB::GetValue(VARIANT* out) {
   return Guard([&] { *out = Variant(BString(ViewOf(text))).Detach(); });
 }
 
-std::unique_ptr<VirtualValue> VirtualValueDB::Clone() const {
-  return std::make_unique<VirtualValueDB>(field_name_);
-}
-
 HRESULT VirtualValueShape::GetValue(VARIANT* out) {
   if (!out) return E_POINTER;
   VariantClear(out);
@@ -158,10 +150,6 @@ HRESULT VirtualValueShape::GetText(const char16_t** out) {
   return E_FAIL;
 }
 
-std::unique_ptr<VirtualValue> VirtualValueShape::Clone() const {
-  return std::make_unique<VirtualValueShape>();
-}
-
 HRESULT VirtualValueInput::GetValue(VARIANT* out) {
   return host_ ? host_->GetInput(out) : E_UNEXPECTED;
 }
@@ -175,10 +163,6 @@ HRESULT VirtualValueInput::GetReadyText(const char16_t** out) {
   const char16_t* const text = host_ ? host_->input_text() : nullptr;
   if (text) *out = text;
   return text ? S_OK : S_FALSE;
-}
-
-std::unique_ptr<VirtualValue> VirtualValueInput::Clone() const {
-  return std::make_unique<VirtualValueInput>();
 }
 
 void VirtualValueComponent::ReadXml(IXMLDOMNode* element) {
@@ -203,13 +187,6 @@ HRESULT VirtualValueComponent::GetValue(VARIANT* out) {
   return S_OK;
 }
 
-std::unique_ptr<VirtualValue> VirtualValueComponent::Clone() const {
-  auto copy = std::make_unique<VirtualValueComponent>(component_);
-  copy->default_ = default_;
-  copy->kind_ = kind_;
-  return copy;
-}
-
 void VirtualValueSearch::ReadXml(IXMLDOMNode* element) {
   bool original_values = false;
   ReadAttribute(element, u"original_values", &original_values);
@@ -224,12 +201,6 @@ HRESULT VirtualValueSearch::GetText(const char16_t** out) {
   if (!out) return E_POINTER;
   *out = u"";
   return E_NOTIMPL;
-}
-
-std::unique_ptr<VirtualValue> VirtualValueSearch::Clone() const {
-  auto copy = std::make_unique<VirtualValueSearch>();
-  copy->property_ = property_;
-  return copy;
 }
 
 void VirtualValueMethod::SetHost(VirtualValueHost* host) {
@@ -264,10 +235,6 @@ void VirtualValueMethod::DescribeScoring(FieldScoring* out) const {
   out->numbers = call_.As<INumberScoring>().Get();  // the method stays as long as this value
   out->from = static_cast<uint32_t>(from->field());
   out->to = static_cast<uint32_t>(to->field());
-}
-
-std::unique_ptr<VirtualValue> VirtualValueMethod::Clone() const {
-  return std::make_unique<VirtualValueMethod>(*this);
 }
 
 }  // namespace LE

@@ -113,21 +113,20 @@ class VirtualValue : public VirtualValueHostClient {
   Variant text_;
 };
 
-class VirtualValueVARIANT final : public VirtualValue {
+class VirtualValueVARIANT final : public Cloneable<VirtualValue, VirtualValueVARIANT> {
  public:
   explicit VirtualValueVARIANT(Variant value = {}) : value_(std::move(value)) {}
   void ReadXml(IXMLDOMNode* element) override;
   HRESULT GetValue(VARIANT* out) override { return VariantCopy(out, &value_.Get()); }
   HRESULT GetReadyText(const char16_t** out) override;
   bool DependsOnlyOn(int32_t) const override { return true; }
-  std::unique_ptr<VirtualValue> Clone() const override;
 
  private:
   Variant value_;
 };
 
 // A field of the record.
-class VirtualValueDB final : public VirtualValue {
+class VirtualValueDB final : public Cloneable<VirtualValue, VirtualValueDB> {
  public:
   explicit VirtualValueDB(String field = {}) : field_name_(std::move(field)) {}
   void ReadXml(IXMLDOMNode* element) override;
@@ -136,7 +135,6 @@ class VirtualValueDB final : public VirtualValue {
   HRESULT GetText(const char16_t** out) override;
   HRESULT GetReadyText(const char16_t** out) override { return GetText(out); }
   bool DependsOnlyOn(int32_t field) const override { return field == field_; }
-  std::unique_ptr<VirtualValue> Clone() const override;
   const String& field_name() const { return field_name_; }
   int32_t field() const { return field_; }  // its number in records, once bound
 
@@ -146,31 +144,28 @@ class VirtualValueDB final : public VirtualValue {
 };
 
 // The record's shape, an IPrimitiveShape.
-class VirtualValueShape final : public VirtualValue {
+class VirtualValueShape final : public Cloneable<VirtualValue, VirtualValueShape> {
  public:
   HRESULT GetValue(VARIANT* out) override;
   HRESULT GetText(const char16_t** out) override;  // E_FAIL
-  std::unique_ptr<VirtualValue> Clone() const override;
 };
 
-class VirtualValueInput final : public VirtualValue {
+class VirtualValueInput final : public Cloneable<VirtualValue, VirtualValueInput> {
  public:
   HRESULT GetValue(VARIANT* out) override;
   HRESULT GetOriginalValue(VARIANT* out) override;
   HRESULT GetReadyText(const char16_t** out) override;
   bool DependsOnlyOn(int32_t) const override { return true; }
-  std::unique_ptr<VirtualValue> Clone() const override;
 };
 
 // A property of the candidate, of the type asked for where it converts. A missing one is the
 // default, without a default E_FAIL.
-class VirtualValueComponent final : public VirtualValue {
+class VirtualValueComponent final : public Cloneable<VirtualValue, VirtualValueComponent> {
  public:
   explicit VirtualValueComponent(String component = {}) : component_(std::move(component)) {}
   const String& component() const { return component_; }
   void ReadXml(IXMLDOMNode* element) override;
   HRESULT GetValue(VARIANT* out) override;
-  std::unique_ptr<VirtualValue> Clone() const override;
 
  private:
   String component_;
@@ -179,18 +174,17 @@ class VirtualValueComponent final : public VirtualValue {
 };
 
 // The property ".a", or "..a" with original values: reading it runs the search.
-class VirtualValueSearch final : public VirtualValue {
+class VirtualValueSearch final : public Cloneable<VirtualValue, VirtualValueSearch> {
  public:
   void ReadXml(IXMLDOMNode* element) override;
   HRESULT GetValue(VARIANT* out) override;
   HRESULT GetText(const char16_t** out) override;  // E_NOTIMPL
-  std::unique_ptr<VirtualValue> Clone() const override;
 
  private:
   String property_;
 };
 
-class VirtualValueMethod final : public VirtualValue {
+class VirtualValueMethod final : public Cloneable<VirtualValue, VirtualValueMethod> {
  public:
   void ReadXml(IXMLDOMNode* element) override { call_.Read(element); }
   void SetHost(VirtualValueHost* host) override;
@@ -201,7 +195,6 @@ class VirtualValueMethod final : public VirtualValue {
   // What is known of a method that scores the input: all but `empty_fits`. Once it is bound, and until it is
   // bound anew.
   void DescribeScoring(FieldScoring* out) const;
-  std::unique_ptr<VirtualValue> Clone() const override;
 
  private:
   PluginCall<VirtualValue> call_;

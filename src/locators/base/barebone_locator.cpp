@@ -42,16 +42,14 @@ uint64_t BareboneLocator::CountSettingChanges() {
   return properties_->Release() > 1 ? 0 : setting_changes_.load();
 }
 
-// The value that a setting has already is no change.
+// The value that a setting has already is no change, also where it was stored as a text.
 HRESULT BareboneLocator::Store(const char16_t* name, const Variant& value) {
   Variant old;
-  const bool is_there = properties_->GetProperty(name, old.Out()) == S_OK;
-  if (is_there && old == value) return S_OK;
-  if (const HRESULT hr = PrepareChange(); Failed(hr)) {
-    if (!is_there || VariantToText(old) != VariantToText(value)) return hr;
-    SetErrorInfo(nullptr);
+  if (properties_->GetProperty(name, old.Out()) == S_OK &&
+      VariantToText(old) == VariantToText(value)) {
     return S_OK;
   }
+  if (const HRESULT hr = PrepareChange(); Failed(hr)) return hr;
   CountSettingChange();
   return properties_->SetProperty(name, value);
 }

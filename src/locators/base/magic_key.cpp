@@ -65,18 +65,11 @@ String DecodeKeyText64(std::u16string_view key) {
 
 namespace {
 
-void Write(std::u16string_view name, const String& value, String* text) {
+void Write(std::u16string_view name, String value, String* text) {
+  ReplaceAll(&value, u"%", u"%25");
+  ReplaceAll(&value, u"#", u"%23");
   if (!text->empty()) *text += u'#';
-  text->append(name) += u'=';
-  for (const char16_t unit : value) {
-    if (unit == u'%') {
-      *text += u"%25";
-    } else if (unit == u'#') {
-      *text += u"%23";
-    } else {
-      *text += unit;
-    }
-  }
+  text->append(name).append(u"=").append(value);
 }
 
 // The first field of that name.
@@ -107,12 +100,7 @@ String LocationToText(const MagicKeyLocation& location) {
     return Format(u"%.2f,%.2f,%.2f,%.2f", location.x_min, location.y_min, location.x_max,
                   location.y_max);
   }
-  String text;
-  for (const String& cell : location.geohashes) {
-    if (!text.empty()) text += u',';
-    text += cell;
-  }
-  return text;
+  return Join(StringArray(location.geohashes.begin(), location.geohashes.end()), u",");
 }
 
 std::optional<MagicKeyLocation> ParseExtent(std::u16string_view text) {

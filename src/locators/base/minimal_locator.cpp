@@ -22,12 +22,8 @@ MinimalLocator::MinimalLocator(IUnknown* outer) : WithFaces(outer), properties_(
 
 MinimalLocator::MinimalLocator(const MinimalLocator& other) : MinimalLocator() {
   const Turn turn(other.lock_);
-  lock_.file = other.lock_.file;
-  name_ = other.name_;
-  category_ = other.category_;
-  description_ = other.description_;
-  is_style_ = other.is_style_;
-  workspace_name_ = other.workspace_name_;
+  TakeOver(other);
+  display_name_.clear();
   owner_name_ = other.owner_name_;
 }
 

@@ -7,7 +7,7 @@
 
 namespace Vrel {
 
-StoredLocator::StoredLocator(const StoredLocator& other) : WithFaces(other) {
+void StoredLocator::TakeOver(const StoredLocator& other) {
   const Turn turn(other.lock_);
   lock_.file = other.lock_.file;
   name_ = other.name_;

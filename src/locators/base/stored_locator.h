@@ -27,7 +27,8 @@ class StoredLocator : public WithFaces<Unknown, ILocatorDataset, ILocatorDataset
 
  protected:
   using WithFaces::WithFaces;
-  StoredLocator(const StoredLocator& other);
+  StoredLocator(const StoredLocator& other) : WithFaces(other) { TakeOver(other); }
+  void TakeOver(const StoredLocator& other);  // all of it
 
   // Threads that share a locator take turns: each call holds the lock while it uses the locator's
   // state, and may make further calls. It is not held while a host's tracker is asked, nor while
