@@ -236,7 +236,8 @@ HRESULT LocalLocatorLib::Match(ILocator* locator, const BatchRequest& request) {
     for (const EngineOutput& output : engine->outputs()) fields.push_back(output.name);
     turn.unlock();
 
-    const StringArray wanted = FieldsOfColumns(rows.output_names(), fields);
+    rows.NameResults(fields);
+    const StringArray& wanted = rows.output_names();
     std::vector<Variant> result;
     return rows.MatchInTurn(request.tracker, [&](IRow* input, IRowBuffer* output) {
       const StringArray address = ReadAddress(rows, request.joins_columns, input);

@@ -25,7 +25,7 @@ struct IAddressGeocoding : IUnknown {
   // of IAddressInputs::GetAddressFields, empty without a column, and behind them one for a column
   // with whole addresses. Count the fields: four need ",,,,address". `output_fields` has columns for
   // the fields of GetMatchFields, under the same names; one with another name gets the field of its
-  // place when the list has a column for each field, else no value.
+  // place when the list has a column for each field, or only columns with other names, else no value.
   // `fields_to_copy` gives output fields and the input fields that they repeat; it may be empty, but
   // null gives E_INVALIDARG. Completing locators: E_NOTIMPL.
   virtual HRESULT MatchTable(ITable* input, const char16_t* address_fields,

@@ -354,7 +354,11 @@ void BatchLocateInfo::MapOutput(bool may_lack_columns) {
 void BatchLocateInfo::NameResults(const StringArray& fields) {
   const StringArray names = FieldsOfColumns(output_names_, fields);
   for (size_t i = 0; i < names.size(); ++i) {
-    if (!names[i].empty()) output_names_[i] = names[i];
+    // A result has this one beside its fields.
+    if (names[i].empty() || CompareNoCase(output_names_[i], u"Match_time") == 0) continue;
+    output_names_[i] = names[i];
+    if (names[i] == u"Status") status_column_ = output_columns_[i];
+    if (names[i] == u"Loc_name") locator_name_column_ = output_columns_[i];
   }
 }
 

@@ -112,7 +112,7 @@ class BatchLocateInfo {
   // 0 gives kBatchColumnMissing.
   HRESULT SetOutputValue(IRowBuffer* output, int32_t column, const VARIANT& value) const;
 
-  // The row is done: it is stored, and counted by its "Status".
+  // The row is done: it is stored, and counted by the "Status" of its result.
   HRESULT WriteOutputRow(IRowBuffer* output);
   // The same for several. S_FALSE, and nothing is written, when another thread is writing and this
   // one may not wait. Only blocks can be left for later.

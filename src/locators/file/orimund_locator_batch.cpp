@@ -54,12 +54,7 @@ HRESULT OrimundLocator::MatchBatch(const BatchRequest& request) {
     Check(OnBatchStart());
     const OutputSwitchGuard load_mode(request.separate_output ? request.output : nullptr);
     BatchLocateInfo rows;
-    ComPtr<IFields> fields;
-    Check(rows.Init(Outer(), request));
-    Check(GetMatchFields(fields.Out()));
-    // Results also have what is no match field, such as Match_time: only a whole list goes by places.
-    const StringArray names = ListFieldNames(fields.Get());
-    if (rows.output_names().size() == names.size()) rows.NameResults(names);
+    Check(request.OpenForMatches(Outer(), &rows));
     const TrackCancelHelper progress = request.ShowProgress();
     const bool uses_threads = !request.by_key && UsesThreads(request.input, request.output);
     Check(TableRun(this, &rows, request.tracker)

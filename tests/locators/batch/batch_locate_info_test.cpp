@@ -150,6 +150,20 @@ TEST_F(Batch, WritesNewRowsWithTheFieldsToCopy) {
   EXPECT_EQ(events_->heard, "M TownsUM Towns");
 }
 
+TEST_F(Batch, CountsByTheStatusThatItWrites) {
+  const auto output = CreateTable(u"Answers", {{u"Id", kFieldIdentifier},
+                                               {u"Status", kFieldText, 1},
+                                               {u"vrel_Status", kFieldText, 1},
+                                               {u"vrel_Loc_name", kFieldText, 20},
+                                               {u"Match_time", kFieldText, 9}});
+  ASSERT_EQ(S_OK, Init(output, u"vrel_Status,vrel_Loc_name,Match_time",
+                       NewSet({{u"Status", u"Status"}}), true));
+  batch_.NameResults({u"Status", u"Loc_name", u"Match_addr"});
+  EXPECT_EQ(S_OK, Run());
+  EXPECT_THAT(RowsOf(output.Get()), ElementsAre("?|M|Towns|", "?|U||", "?|M|Towns|"));
+  EXPECT_EQ(events_->heard, "M TownsUM Towns");
+}
+
 TEST_F(Batch, WritesIntoTheInputOnlyWhatIsListed) {
   ASSERT_EQ(S_OK, Init(input_, u"Status", nullptr, false));
   EXPECT_EQ(S_OK, Run());
