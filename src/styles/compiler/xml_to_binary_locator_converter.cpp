@@ -25,7 +25,7 @@ enum Message : uint32_t {
 
 Message Compile(const String& path) {
   const AsPrivateAs definition({path + u".loc", path + u".loc.xml"});
-  DeleteFile(path + u".locb");
+  if (FileExists(path + u".loc.xml")) DeleteFile(path + u".locb");
   const ComPtr<IXMLDOMDocument> document = NewXmlDocument();
   VARIANT_BOOL loaded = VARIANT_FALSE;
   Check(document->putPreserveWhiteSpace(VARIANT_TRUE));

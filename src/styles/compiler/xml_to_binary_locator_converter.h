@@ -4,7 +4,8 @@
 //   XMLToBinaryLocatorConverter converter;
 //   HRESULT hr = converter.Convert(locator_name);
 //
-// The file is there whole or not at all: the old one goes first, and a failure leaves none.
+// The file is there whole or not at all: the old one goes first, and a failure leaves none. For
+// a locator without a definition nothing is written or deleted.
 #ifndef STYLES_COMPILER_XML_TO_BINARY_LOCATOR_CONVERTER_H_
 #define STYLES_COMPILER_XML_TO_BINARY_LOCATOR_CONVERTER_H_
 

@@ -146,7 +146,7 @@ HRESULT LocWks::AttachLocator(ILocator* locator, ITable* table, ITable* input,
       dataset->GetLocatorWorkspace(workspace.Out());
     }
     Check(locator->GetName(name.Out()));
-    const AsPrivateAs original({FindEntryFile(workspace.Get(), name.Str())});
+    const AsPrivateAs original({FindLocatorFile(workspace.Get(), name.Str())});
     Check(CopyPropertySet(current.Get(), properties.Out()));
     DescribeTable(u"In", input, table, input_fields, input_key, properties.Get());
     DescribeTable(u"Out", output, table, output_fields, output_key, properties.Get());

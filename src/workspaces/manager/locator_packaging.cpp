@@ -310,7 +310,7 @@ bool Packager::PackageComposite(ILocator* composite, const String& name, Locator
   ComPtr<ILocatorWorkspace> source;
   Check(QueryFor<ILocatorDataset>(composite)->GetLocatorWorkspace(source.Out()));
   const String own_name = NameOf(composite);
-  const AsPrivateAs original(FilesOfLocator(FindEntryFile(source.Get(), own_name)));
+  const AsPrivateAs original(FilesOfLocator(FindLocatorFile(source.Get(), own_name)));
   if (!copies.empty()) {
     CopyBrokerFiles(NamerOf(composite), properties.Get(), /*relative=*/true, [&] {
       const String files = JoinPath(folder, name + u" files");

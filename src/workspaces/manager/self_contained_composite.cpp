@@ -47,7 +47,7 @@ bool IsOnServer(ILocatorName* name) {
 // no folder.
 String EntryOf(ILocatorWorkspace* workspace, const BString& name) {
   String identity;
-  const String file = FindEntryFile(workspace, name.Str());
+  const String file = FindLocatorFile(workspace, name.Str());
   return !file.empty() && GetFileIdentity(file, &identity) ? identity : String();
 }
 
@@ -146,7 +146,7 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
   BString text, owner, own_name;
   Check(OpenName(WorkspaceNameOf(name).Get(), source.Out()));
   Check(composite->GetName(text.Out()));
-  const AsPrivateAs original(FilesOfLocator(FindEntryFile(source.Get(), text.Str())));
+  const AsPrivateAs original(FilesOfLocator(FindLocatorFile(source.Get(), text.Str())));
   Check(target->SplitName(text.c_str(), owner.Out(), own_name.Out()));
   const String bare_name = own_name.Str();
 

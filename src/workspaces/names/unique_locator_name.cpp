@@ -5,10 +5,10 @@
 #include "interfaces/workspaces/names/locator_name.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "platform/com/com_object.h"
-#include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/system/files.h"
 #include "platform/system/process.h"
+#include "storage/locator/locator_storage.h"
 
 namespace Vrel {
 
@@ -32,19 +32,20 @@ String MakeCandidateName(std::u16string_view name, int32_t number, ILocatorWorks
 bool IsTaken(const String& name, ILocatorWorkspace* workspace) {
   ComPtr<ILocatorName> found;
   return Succeeded(workspace->GetLocatorName(name.c_str(), found.Out())) ||
-         !FindEntryFile(workspace, name).empty();
+         !FindLocatorFile(workspace, name).empty();
 }
 
 }  // namespace
 
-String FindEntryFile(ILocatorWorkspace* workspace, const String& name) {
+String FindLocatorFile(ILocatorWorkspace* workspace, const String& name) {
   const auto files = QueryFor<ILocatorWorkspaceImpl>(workspace);
   BString index;
   if (!files || !QueryFor<ILocalLocatorWorkspace>(workspace)) return {};
   Check(files->GetIndexTableName(name.c_str(), index.Out()));  // all its files have one name
-  FileSystemPath entry(index);
-  entry.SetExtension(u".loc");
-  return FileExists(entry.Text()) ? entry.Text() : String();
+  for (const String& file : FilesOfLocator(index.Str())) {
+    if (FileExists(file)) return file;
+  }
+  return {};
 }
 
 String MakeUniqueLocatorName(std::u16string_view name, ILocatorWorkspace* workspace) {

@@ -96,6 +96,8 @@ TEST_F(ConverterTest, TouchesNothingOutsideTheFolder) {
   for (const char16_t* name : {u"..\\x", u"../x", u""}) {
     EXPECT_EQ("Locator must be 10.0 or newer.", Convert(name));
   }
+  workspace_->SetPath((folder_ / u"").c_str());
+  EXPECT_EQ("Couldn't load locator's xml file for parsing.", Convert(u"x"));  // it has none
   EXPECT_TRUE(FileExists(folder_ / u"x.locb"));
   workspace_ = nullptr;
   EXPECT_EQ("Locator must be 10.0 or newer.", Convert());
