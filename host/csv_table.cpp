@@ -107,7 +107,7 @@ CsvTable::CsvTable(const std::string& path) : path_(path), file_(path) {
 void CsvTable::NameColumns() {
   std::erase_if(all_,
                 [](const Column& column) { return column.name.empty() && !column.HasContent(); });
-  std::set<String> taken;
+  std::set<String> taken = {u"_ROWID_"};  // by which SQLite gives the number of a row
   for (Column& column : all_) {
     const std::string place = std::to_string(column.place + 1), own = column.name,
                       wanted = own.empty() ? "column_" + place : own;

@@ -26,6 +26,7 @@
 #include "platform/core/create.h"
 #include "platform/core/path.h"
 #include "platform/data/arrays.h"
+#include "platform/system/files.h"
 
 namespace Vrel {
 

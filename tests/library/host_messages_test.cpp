@@ -397,6 +397,7 @@ TEST_F(HostMessages, TablesHaveAllThatAFileHas) {
       // Columns without names of their own.
       {"City,x,City,city_2,\nA,b,C,d,e\n", "City|x|City_2|city_2_2|column_5\nA|b|C|d|e\n",
        "Column 3 is now City_2: it has no name of its own\n"},
+      {"a,_rowid_\n1,\n", "a|_rowid__2\n1|\n", "Column 2 is now _rowid__2"},  // that of SQLite
       {"code,note\n'02139,'90s\n", "code|note\n02139|'90s\n", ""},
       {"a,b\n1,2,\n3,4,5,6\n7\n", "a|b|column_3\n1|2|\n3|4|5,6\n7||\n",
        "1 row has more values than there are names, the first one in line 3: the rest is in "

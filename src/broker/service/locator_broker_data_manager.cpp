@@ -6,7 +6,6 @@
 #include "index/search/component_files.h"
 #include "index/search/gg_data_manager.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
-#include "module/values/texts.h"
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"

@@ -10,7 +10,6 @@
 #include "locators/batch/batch_request.h"
 #include "module/values/field_names.h"
 #include "module/values/properties.h"
-#include "module/values/texts.h"
 #include "module/values/variants.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"

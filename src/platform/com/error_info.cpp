@@ -43,7 +43,8 @@ class CErrorInfo final : public ErrorBase<> {
              const char16_t* help_file) {
     iid_ = iid;
     source_ = source;
-    description_ = description;
+    // Hosts print it to terminals, and it may hold the name of somebody else's file.
+    if (description) description_ = BString(VisibleText(description));
     help_file_ = help_file;
   }
 };

@@ -51,6 +51,11 @@ TEST(ErrorInfoThreads, BelongsToTheThreadThatSetIt) {
   EXPECT_EQ(text, nullptr);
 }
 
+TEST(ErrorInfo, HoldsNothingThatATerminalObeys) {
+  FailWith(E_FAIL, Sentence(u"The file /sent/a\n\u001B]52;c;eA==\a.loc is missing."));
+  EXPECT_EQ(TakeErrorText(), u"The file /sent/a  ]52;c;eA== .loc is missing.");
+}
+
 // A host's call, with others inside it.
 HRESULT Call(HRESULT hr, const char16_t* own = nullptr) {
   return Guard([&] {

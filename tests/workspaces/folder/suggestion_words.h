@@ -6,7 +6,6 @@
 
 #include <gtest/gtest.h>
 
-#include "module/values/texts.h"
 #include "platform/core/text.h"
 
 namespace Vrel {
