@@ -1,7 +1,5 @@
 #include "broker/locator_cache.h"
 
-#include <algorithm>
-
 #include "broker/locator_record.h"
 #include "interfaces/locators/address_candidates.h"
 #include "interfaces/locators/address_geocoding.h"
@@ -101,24 +99,20 @@ CRefHandle<CLocatorCache> CLocatorCache::Open(IPropertySet* settings,
   int32_t is_used = 0;
   GetPropertyAsLong(settings, u"UseRemoteLocatorCache", &is_used, 1);
   if (is_used != 1) return {};
-  String path = name ? *name : RequiredText(settings, u"ServedLocatorName"), folder;
+  String path = (name ? *name : RequiredText(settings, u"ServedLocatorName")) + u".cache", folder;
   // Whoever else may write the broker does not say which cache of the user's is read and replaced.
   const bool is_chosen =
       OnBehalfOf::Current().empty() &&
       Succeeded(GetPropertyAsString(settings, u"RemoteLocatorCacheLocation", &folder));
-  if (!is_chosen && !workspace) return {};
   BString own;
   if (workspace) Check(workspace->GetPath(own.Out()));
-  if (is_chosen) {
-    path += own.Str();  // other folders may have brokers of this name
-    std::ranges::replace(path, u'/', u'%');
-  }
-  path += u".cache";
+  if (!is_chosen && own.IsEmpty()) return {};
   if (!NormalizePath(&path, is_chosen ? NormalizeFolderPath(folder, own) : own.Str())) {
     throw StatusError{E_FAIL};
   }
   const OnBehalfOf user;  // who may have closed what he stored there
   const auto cache = MakeCounted<CLocatorCache>();
+  if (is_chosen) cache->broker_folder_ = own.Str();
   Check(cache->Load(path));
   return cache;
 }
@@ -136,7 +130,10 @@ HRESULT CLocatorCache::Load(const String& path) {
     if (!root) return E_NOINTERFACE;
     int32_t version = 0;
     Check(GetXmlAttributeInt(root.Get(), u"version", &version));
-    if (version != kFileVersion) return S_OK;
+    String folder;
+    Check(GetXmlAttributeText(root.Get(), u"BrokerFolder", &folder));
+    // A broker of this name from elsewhere has other servers.
+    if (version != kFileVersion || (!folder.empty() && folder != broker_folder_)) return S_OK;
     SRemoteAddressLocatorCache::Records read;
     Check(ReadLocatorRecords(root.Get(), &read));
     locators_ = std::move(read);
@@ -157,6 +154,7 @@ HRESULT CLocatorCache::Save(bool* was_written) {
     ComPtr<IXMLDOMNode> root;
     Check(CreateXmlDocumentWithDeclaration(u"Cache", document.Out(), root.Out()));
     Check(root->setAttribute(u"version", Format(u"%d", kFileVersion).c_str()));
+    Check(root->setAttribute(u"BrokerFolder", broker_folder_.c_str()));
     Check(WriteLocatorRecords(root.Get(), locators_));
     BString text;
     Check(document->getXml(text.Out()));

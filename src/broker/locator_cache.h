@@ -11,7 +11,7 @@
 //
 // The file, in UTF-16 without a byte-order mark. Objects stand in the form of XmlSerializer.
 //
-//   <Cache version="2">
+//   <Cache version="2" BrokerFolder="/data/loc">         empty where the file lies beside its broker
 //     <Locator Name="World">                             by participant name
 //       <AddressFields>…</AddressFields>                 and CandidateFields,
 //         IntersectionCandidateFields, StandardizedFields, StandardizedIntersectionFields,
@@ -63,15 +63,15 @@ struct SRemoteAddressLocatorCache : Geocoding::CReferenceCountedBase {
 
 class CLocatorCache : public Geocoding::CReferenceCountedBase {
  public:
-  // The one that the settings of a broker want: "<name>.cache" in its workspace "/data/loc", or "<name>%data%loc.cache"
-  // in "RemoteLocatorCacheLocation". Null when "UseRemoteLocatorCache" is not 1, or for a broker that lies nowhere.
-  // Without a name "ServedLocatorName" is required. Throws.
+  // The one that the settings of a broker want: "<name>.cache" in "RemoteLocatorCacheLocation", else in its workspace. Null
+  // when "UseRemoteLocatorCache" is not 1, or for a broker that lies nowhere. Without a name "ServedLocatorName" is
+  // required. Throws.
   static Geocoding::CRefHandle<CLocatorCache> Open(IPropertySet* settings,
                                                    ILocatorWorkspaceName* workspace,
                                                    const std::optional<String>& name = {});
 
-  // A file that cannot be read, or is of another version, gives an empty cache. Save replaces an
-  // old version, but no file that is not a cache, since settings may name any file. Fails for a
+  // A file that cannot be read, or is of another version or broker, gives an empty cache. Save
+  // replaces these, but no file that is not a cache, since settings may name any file. Fails for a
   // damaged entry.
   HRESULT Load(const String& path);
 
@@ -88,7 +88,7 @@ class CLocatorCache : public Geocoding::CReferenceCountedBase {
   String TakeMessage() { return std::exchange(message_, {}); }  // why the file could not be made
 
  private:
-  String path_;
+  String path_, broker_folder_;
   SRemoteAddressLocatorCache::Records locators_;
   bool is_changed_ = false;
   String message_;

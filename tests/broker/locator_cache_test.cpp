@@ -281,13 +281,21 @@ TEST_F(LocatorCacheTest, LiesWhereTheUserSaysNotWhereOthersDo) {
   }
 }
 
-// Not in the folder in which the program stands, nor in the file of another broker of this name.
-TEST_F(LocatorCacheTest, LiesInAFolderBesideTheBroker) {
+// Not in the folder in which the program stands. Another broker of this name may share the file, but not what it says.
+TEST_F(LocatorCacheTestWithProxies, LiesInAFolderBesideTheBroker) {
   const auto settings = NewSet({{u"RemoteLocatorCacheLocation", Variant(u"../caches")}});
-  const auto place = MakeObject<TestWorkspaceName>();
-  ASSERT_EQ(S_OK, place->SetPath(u"/data/loc"));
-  EXPECT_EQ(u"/data/caches/B%data%loc.cache",
-            CLocatorCache::Open(settings.Get(), place.Get(), u"B")->Path());
+  ASSERT_TRUE(CreateFolder(folder / u"caches"));
+  for (const auto& [broker, is_known] :
+       {std::pair(u"own", false), {u"own", true}, {u"sent", false}, {u"own", false}}) {
+    const auto place = MakeObject<TestWorkspaceName>();
+    ASSERT_EQ(S_OK, place->SetPath((folder / broker).c_str()));
+    const auto cache = CLocatorCache::Open(settings.Get(), place.Get(), u"B");
+    EXPECT_EQ(folder / u"caches/B.cache", cache->Path());
+    EXPECT_EQ(is_known, Get(&*cache, u"World")) << ToUtf8(broker);
+    EXPECT_EQ(!is_known, Save(&*cache));
+  }
+  // One that lies in no folder has none.
+  EXPECT_FALSE(CLocatorCache::Open(NewSet({}).Get(), MakeObject<TestWorkspaceName>().Get(), u"B"));
 }
 
 TEST_F(LocatorCacheTest, LeavesToOthersWhatItCannotStandFor) {
