@@ -29,12 +29,15 @@ bool IsIntersection(IPropertySet* options) {
   return CompareNoCase(type, u"Intersection") == 0;
 }
 
-// "ME" and "Maine" begin alike, and few states do so across the border of a country.
+// "TX" is short for "Texas", not for "Tamaulipas" across the border: the name begins so, and has the second letter, too.
 bool MayShareState(IPropertySet* address, IPropertySet* other) {
-  String state, other_state;
-  GetPropertyAsString(address, u"State", &state);
-  GetPropertyAsString(other, u"State", &other_state);
-  return state.empty() || other_state.empty() || state[0] == other_state[0];
+  String brief, name;
+  GetPropertyAsString(address, u"State", &brief);
+  GetPropertyAsString(other, u"State", &name);
+  if (brief.size() > name.size()) brief.swap(name);
+  MakeUpper(&brief);
+  MakeUpper(&name);
+  return brief.empty() || (brief[0] == name[0] && name.find(brief.substr(1, 1)) != name.npos);
 }
 
 }  // namespace
