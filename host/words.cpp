@@ -69,12 +69,16 @@ void CheckHoldsWords(const fs::path& folder, const fs::path& words, const fs::pa
 std::string NameInBroker(const std::string& words, const LocatorPath& at) {
   const fs::path broker = words.substr(0, words.rfind(" words")) + ".loc";
   std::string text;
-  ReadWholeFile(ToWide(broker.string()), &text, kLargestDocument);
-  std::map<String, String> values;  // CL.Town2.LocWks = Type=Local;Path="../other"
+  if (!fs::exists(broker)) return at.name;
+  if (!ReadWholeFile(ToWide(broker.string()), &text, kLargestDocument)) {
+    throw Trouble(broker.string() + " cannot be read");
+  }
+  // CL.Town2.LocWks = Type=Local;Path="../other", which stands in several lines when it is long
+  std::map<String, String> values;
   for (const String& line :
        DelimitedList(ToWide(text), u"\r\n", /*trim=*/true, /*drop_empty=*/true)) {
     const size_t sign = line.find(u'=');
-    values.emplace(Trim(line.substr(0, sign)), Trim(line.substr(sign + 1), u" \""));
+    values[String(Trim(line.substr(0, sign)))] += Trim(line.substr(sign + 1), u" \"");
   }
   for (const auto& [key, value] : values) {
     if (!key.starts_with(u"CL.") || !key.ends_with(u".Name") || ToUtf8(value) != at.name) continue;
