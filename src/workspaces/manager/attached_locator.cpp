@@ -159,6 +159,8 @@ ComPtr<ILocator> OpenLocatorOfMetadata(ITable* table, LocatorManager* manager,
   Check(workspace->GetLocatorWorkspaceName(workspace_name.Out()));
   Check(workspace_name->GetPath(path.Out()));
   Check(properties->SetProperty(u"DefaultPath", Variant(path)));
+  // A broker's would replace that of the broker which lies there.
+  Check(properties->SetProperty(u"UseRemoteLocatorCache", Variant(0)));
 
   const String qualified_name = TakeText(properties.Get(), u"Name"),
                category = TakeText(properties.Get(), u"Category"),
