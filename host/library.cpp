@@ -199,8 +199,9 @@ void TellClosed(const std::string& made) {
 
 // ---- Tables ------------------------------------------------------------------------------------
 
-TablePath::TablePath(const std::string& path, bool writes) {
-  Split(path, &file, &table);
+TablePath::TablePath(const std::string& path) {
+  Split(path, &named, &table);
+  file = named;
   // In commands, GDAL would take "--optfile" for an option, which reads more of them from a file.
   const bool is_option = table.starts_with('-');
   if (file.empty() || table.empty() || is_option || std::filesystem::is_directory(file)) {
@@ -208,9 +209,7 @@ TablePath::TablePath(const std::string& path, bool writes) {
                   "town.gpkg/streets. \"load\" makes one of a CSV file");
   }
   const bool leads_nowhere = std::filesystem::is_symlink(file) && !std::filesystem::exists(file);
-  const bool is_followed = leads_nowhere || (writes ? MayWriteThrough(std::string(file), &file)
-                                                    : MayRead(std::string(file), &file));
-  if (writes) Must(is_followed ? S_OK : E_ACCESSDENIED, "The table " + path + " cannot be made");
+  if (!leads_nowhere) MayRead(named, &file);
 }
 
 void ForEachRow(ITable* table, const StringArray& columns,
@@ -311,7 +310,7 @@ ComPtr<ITable> OpenTable(const std::string& path) {
   return table;
 }
 
-NewTable::NewTable(const std::string& path) : written_(path), path_(path, /*writes=*/true) {
+NewTable::NewTable(const std::string& path) : written_(path), path_(path) {
   const std::filesystem::path folder = std::filesystem::path(path_.file).parent_path();
   if (!folder.empty() && !std::filesystem::is_directory(folder)) {
     throw Trouble("There is no folder " + folder.string());
@@ -324,7 +323,7 @@ NewTable::NewTable(const std::string& path) : written_(path), path_(path, /*writ
   }
   const WaitNotice notice(path_.file);
   ComPtr<ITable> old;
-  const auto file = OpenFile(path_.file).As<ITableStore>();
+  const auto file = OpenFile(path_.named).As<ITableStore>();
   const HRESULT hr = file->OpenTable(ToWide(path_.table).c_str(), old.Out());
   if (Succeeded(hr)) {
     throw Trouble("The file " + path_.file + " already has a table " + Excerpt(path_.table) +
@@ -342,13 +341,13 @@ void NewTable::Create(IFields* fields) {
   }
   const WaitNotice notice(path_.file);
   if (!std::filesystem::exists(path_.file)) {
-    const HRESULT hr = CreateWorkspaceFile(ToWide(path_.file).c_str());
+    const HRESULT hr = CreateWorkspaceFile(ToWide(path_.named).c_str());
     is_file_new_ = Succeeded(hr);
     const bool is_there = std::filesystem::exists(path_.file);  // by another host, too
     if (!is_there) Must(hr, "The file " + path_.file + " cannot be made");
     SetErrorInfo(nullptr);
   }
-  const ComPtr<IWorkspace> file = OpenFile(path_.file);
+  const ComPtr<IWorkspace> file = OpenFile(path_.named);
   const std::string sentence =
       "The table " + Excerpt(path_.table) + " cannot be made in " + path_.file;
   session_ = file.As<IEditSession>();

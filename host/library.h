@@ -131,9 +131,10 @@ Command CommandLine(const std::vector<std::string>& arguments);
 
 // "town.gpkg/streets": the table "streets" of the file "town.gpkg", or of that to which links on the way lead.
 struct TablePath {
-  explicit TablePath(const std::string& path, bool writes = false);
+  explicit TablePath(const std::string& path);
   std::string Text() const { return file + '/' + table; }
   std::string file, table;
+  std::string named;  // the file as the user names it, by which it is written
 };
 ComPtr<IWorkspace> OpenFile(const std::string& file);
 ComPtr<ITable> OpenTable(const std::string& path);

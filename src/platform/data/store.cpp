@@ -73,12 +73,18 @@ std::shared_ptr<Store> Store::Connect(const std::string& path, int flags) {
   return store;
 }
 
-std::shared_ptr<Store> Store::Open(const std::string& named) {
+std::shared_ptr<Store> Store::Open(const std::string& named, const NamedBy& by) {
   std::string path;
   if (!MayRead(named, &path)) throw StatusError{E_ACCESSDENIED};
-  const std::string key = FileKey(path);
+  std::string key = FileKey(path);
   // No lock is held yet, so only callers that open this file wait.
   Check(HResultFromSqlite(WaitForOwnJournal(key.substr(key.find('/')) + "-journal")));
+  ComPtr<IErrorInfo> refusal;  // waits for who writes, and is none for who reads
+  if (const OnBehalfOf reader; (path != named || !by.empty()) && !MayWriteThrough(named, by)) {
+    refusal = ComPtr<IErrorInfo>(ErrorOfThread::Own());
+    SetErrorInfo(nullptr);
+    key += '\0';
+  }
   std::shared_ptr<Store> store;
   {
     std::lock_guard guard(Stores().lock);
@@ -89,6 +95,7 @@ std::shared_ptr<Store> Store::Open(const std::string& named) {
     if (!store) {
       store = Connect(path, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOFOLLOW);
       AddShapeFunctions(store->db());
+      store->refusal_ = std::move(refusal);
       known = store;
     }
   }
@@ -228,10 +235,14 @@ void Transaction::Change::Add(const Bounds& more) {
 
 bool Store::IsReadOnly() const {
   const char* const file = sqlite3_db_filename(db_, "main");
-  return sqlite3_db_readonly(db_, "main") == 1 || (file && !MayBeWritten(file));
+  return refusal_ || sqlite3_db_readonly(db_, "main") == 1 || (file && !MayBeWritten(file));
 }
 
 void Store::Begin() {
+  if (refusal_) {
+    SetErrorInfo(refusal_.Get());
+    throw StatusError{E_ACCESSDENIED};
+  }
   if (IsReadOnly()) ThrowSqlite(db_, SQLITE_READONLY);  // SQLite would begin one all the same
   Run("BEGIN IMMEDIATE");
   const HRESULT hr = Guard([&] {

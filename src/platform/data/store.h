@@ -1,6 +1,6 @@
 // One GeoPackage file: its connection, lock and transactions, and the upkeep of its contents list.
 //
-//   std::shared_ptr<Store> store = Store::Open("/data/town.gpkg");
+//   std::shared_ptr<Store> store = Store::Open("/data/town.gpkg", {});
 //   StoreLock lock(*store);
 //   WriteScope write(*store, WriteScope::kSteps);
 //   store->Run("CREATE TABLE …");
@@ -60,8 +60,9 @@ struct Transaction {
 
 class Store {
  public:
-  // All callers of one file get one store. An absent file and one that is no GeoPackage fail.
-  static std::shared_ptr<Store> Open(const std::string& path);
+  // All callers of one file get one store, but for those whom somebody has led there who may not write it, by a link or a
+  // connection file (`by`): theirs is only read. An absent file and one that is no GeoPackage fail.
+  static std::shared_ptr<Store> Open(const std::string& path, const NamedBy& by);
   // Makes a GeoPackage of an empty file.
   static void Make(const std::string& path);
   // An empty temporary file that is deleted with the store.
@@ -120,6 +121,7 @@ class Store {
 
   sqlite3* db_;
   std::unique_ptr<const FileRights> opened_;  // none for a temporary file
+  ComPtr<IErrorInfo> refusal_;                // why it is only read
   std::shared_ptr<Transaction> transaction_;  // the open one
   bool reading_only_ = false;
   bool is_being_read_ = false;            // by a CancellableReading

@@ -62,10 +62,10 @@ ComPtr<CWorkspace> CWorkspace::Open(const GUID& factory, WorkspaceType type,
   Check(CopyPropertySet(properties, kept.Out()));
   FileSystemPath path(TextOf(kept.Get(), kDatabase));
   std::optional<OnBehalfOf> by;
+  NamedBy namer;
   if (type == kEnterpriseDatabase && CompareNoCase(path.GetExtension(), u".rul") == 0) {
-    NamedBy namer;
     kept = ReadConnection(path, &namer);
-    by.emplace(std::move(namer));
+    by.emplace(namer);
     path = FileSystemPath(TextOf(kept.Get(), kDatabase));
   }
   if (path.IsEmpty()) throw StatusError{E_FAIL};
@@ -81,7 +81,7 @@ ComPtr<CWorkspace> CWorkspace::Open(const GUID& factory, WorkspaceType type,
   std::string key = ToUtf8(GuidToText(factory)) + ToUtf8(user) + ":";
   std::shared_ptr<Store> store;
   if (type != kFolderWorkspace) {
-    store = Store::Open(native);
+    store = Store::Open(native, namer);
   } else if (FolderExists(path.Text())) {
     key += Store::FileKey(native);
   } else {
@@ -196,7 +196,7 @@ std::shared_ptr<Store> CWorkspace::StoreOf(const String& table, bool make) {
     if (!make) throw StatusError{FailForMissingTable(table, path)};
     Check(CreateWorkspaceFile(path.c_str()));
   }
-  return Store::Open(NativePath(path));
+  return Store::Open(NativePath(path), {});
 }
 
 // One object for a table as long as somebody holds it: batches compare input and output.

@@ -175,14 +175,9 @@ bool MayRead(const std::string& path, std::string* end, NamedBy* author) {
   return true;
 }
 
-bool MayWriteThrough(const std::string& path, std::string* end) {
-  NamedBy by;
-  std::string found;
-  if (!FollowLinks(path, &found, &by) || !MayUse(by, found, FileRights(found), S_IWOTH)) {
-    return false;
-  }
-  *end = AsNamed(path, found);
-  return true;
+bool MayWriteThrough(const std::string& path, NamedBy by) {
+  std::string end;
+  return FollowLinks(path, &end, &by) && MayUse(by, end, FileRights(end), S_IWOTH);
 }
 
 bool CanRead(uid_t somebody, const FileRights& file) {

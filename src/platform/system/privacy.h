@@ -55,8 +55,9 @@ struct Author {
 bool MayRead(const std::string& path, std::string* end = nullptr, NamedBy* author = nullptr);
 // Adds the owner of a file that is read already.
 void AddAuthor(const std::string& end, const FileRights& file, NamedBy* by);
-// Only whether the links on the way may be followed, for what is written in place by other means.
-bool MayWriteThrough(const std::string& path, std::string* end);
+// The gate for what is written in place: those who have led to the path, and who has made a link on the way, have to be
+// able to write there.
+bool MayWriteThrough(const std::string& path, NamedBy by);
 
 // By the rights of the file alone.
 bool CanRead(uid_t somebody, const FileRights& file);

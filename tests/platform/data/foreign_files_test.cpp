@@ -557,6 +557,30 @@ TEST_F(ForeignFilesTest, DoNotLeadToPrivateOnes) {
   }
 }
 
+// What the user's program writes there would be his own.
+TEST_F(ForeignFilesTest, AreOnlyReadWhereSomebodyLeadsWhoMayDoNoMore) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  const ComPtr<IWorkspace> own = Open();
+  Create(own.Get(), u"T");
+  const std::string file = ToUtf8(folder_ / kFile), by = folder_.Native() + "/office.rul";
+  const String link = folder_ / u"office.gpkg";
+  std::filesystem::create_symlink(file, NativePath(link));
+  std::ofstream(by) << "DATABASE=" << file << '\n';
+  ASSERT_EQ(0, chmod(folder_.Native().c_str(), 0755) | chown(by.c_str(), 65534, 65534) |
+                   lchown(NativePath(link).c_str(), 65534, 65534));
+  for (const mode_t mode : {0644, 0666}) {
+    ASSERT_EQ(0, chmod(file.c_str(), mode));
+    for (const auto& [path, kind] : {std::pair(link, kFileWorkspaceFactoryClass),
+                                     {ToWide(by), kEnterpriseWorkspaceFactoryClass}}) {
+      const ComPtr<IWorkspace> led = Open(path, kind);
+      const ComPtr<ITable> table = OpenTable(led.Get(), u"T");
+      EXPECT_EQ(mode == 0666 ? S_OK : E_ACCESSDENIED, InsertNames(table.Get(), {u"Oak"}));
+      if (mode == 0644) EXPECT_THAT(ReasonOfFailure(), HasSubstr("able to write that"));
+      EXPECT_EQ(S_OK, InsertNames(OpenTable(own.Get(), u"T").Get(), {u"Elm"}));
+    }
+  }
+}
+
 // Tables of a folder are opened later than the folder, and its name may lead there once more.
 TEST_F(ForeignFilesTest, DoNotLeadToPrivateOnesOfAFolder) {
   const String home = folder_ / u"home";
