@@ -519,9 +519,12 @@ std::string ShapeColumn(const TableInfo& table) {
   return table.shape < 0 ? "" : ToUtf8(table.columns[table.shape].name);
 }
 
+std::string SpatialIndex(const std::string& table, const std::string& column) {
+  return "rtree_" + table + "_" + column;
+}
+
 void DropSpatialIndex(Store& store, const std::string& table, const std::string& column) {
-  if (!column.empty())
-    store.Run("DROP TABLE IF EXISTS " + QuoteName("rtree_" + table + "_" + column));
+  if (!column.empty()) store.Run("DROP TABLE IF EXISTS " + QuoteName(SpatialIndex(table, column)));
 }
 
 void ForgetName(Store& store, std::u16string_view table) {
@@ -583,15 +586,15 @@ void KeepHelpers(Store& store, const TableInfo& table) {
         table.stored_name);
   }
   if (table.shape < 0) return;
-  const std::string name = "rtree_" + table.stored_name + "_" + ShapeColumn(table);
-  const std::string index = QuoteName(name);
-  const std::string shape = "(NEW." + table.columns[table.shape].quoted + ")";
+  const std::string name = SpatialIndex(table.stored_name, ShapeColumn(table));
+  const std::string index = QuoteName(name), column = table.columns[table.shape].quoted;
+  const std::string shape = "(NEW." + column + ")";
   const std::string remove = "DELETE FROM " + index + " WHERE id = OLD." + table.row_id + "; ";
   const std::string add = "INSERT OR REPLACE INTO " + index + " SELECT NEW." + table.row_id +
                           ", ST_MinX" + shape + ", ST_MaxX" + shape + ", ST_MinY" + shape +
                           ", ST_MaxY" + shape + " WHERE NOT ST_IsEmpty" + shape + "; ";
-  const std::pair<const char*, std::string> triggers[] = {
-      {"INSERT", add}, {"UPDATE", remove + add}, {"DELETE", remove}};
+  const std::pair<std::string, std::string> triggers[] = {
+      {"INSERT", add}, {"UPDATE OF " + column, remove + add}, {"DELETE", remove}};
   const bool is_there = has(name);
   for (const auto& [event, body] : triggers) {
     const std::string trigger = "temp." + QuoteName(name + event);
