@@ -149,10 +149,13 @@ static bool IsQuick(std::string_view function) {
 }
 
 int Store::Authorize(void* self, int action, const char* first, const char* name, const char*,
-                     const char*) {
+                     const char* view) {
   const Store& store = *static_cast<Store*>(self);
-  // A view could tell by that where the file lies.
-  if (action == SQLITE_PRAGMA && std::string_view(first) == "database_list") return SQLITE_DENY;
+  // Some tables of SQLite tell where the files lie, and what the host asks.
+  if (action == SQLITE_READ && (view || store.reading_only_) &&
+      (sqlite3_strlike("pragma\\_%", first, '\\') == 0 || !sqlite3_stricmp("sqlite_stmt", first))) {
+    return SQLITE_DENY;
+  }
   if (action == SQLITE_FUNCTION && !IsQuick(name)) {
     ReadingLimit::Shorten();
     const int longest = ReadingLimit::Longest();

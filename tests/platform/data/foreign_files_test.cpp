@@ -129,12 +129,15 @@ TEST_F(ForeignFilesTest, KeepTheirOwnerWhileTheyAreOpen) {
   for (const auto& table : tables) EXPECT_FALSE(NamerOf(table.As<IDataset>().Get()).empty());
 }
 
-TEST_F(ForeignFilesTest, TellNobodyWhereTheyLie) {
-  ASSERT_EQ("", Sql("CREATE VIEW V AS SELECT file FROM pragma_database_list"));
-  ComPtr<IWorkspace> workspace = Open();
-  ComPtr<ITable> view = OpenTable(workspace.Get(), u"V");
-  ASSERT_TRUE(view);
-  EXPECT_EQ(StringArray{u"refused"}, ReadColumn(view.Get(), 0));
+TEST_F(ForeignFilesTest, TellNobodyWhereTheyLieAndWhatIsAsked) {
+  for (const std::string from :
+       {"file FROM pragma_database_list", "name FROM Pragma_Table_List", "sql FROM sqlite_stmt"}) {
+    ASSERT_EQ("", Sql("DROP VIEW IF EXISTS V; CREATE VIEW V AS SELECT " + from));
+    const ComPtr<IWorkspace> workspace = Open();
+    const ComPtr<ITable> view = OpenTable(workspace.Get(), u"V");
+    ASSERT_TRUE(view);
+    EXPECT_EQ(StringArray{u"refused"}, ReadColumn(view.Get(), 0)) << from;
+  }
 }
 
 // A number as SQLite's journals hold it.
