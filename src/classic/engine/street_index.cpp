@@ -119,6 +119,10 @@ StreetIndex::StreetIndex(const String& path, const ReferenceTable& table) : tabl
     if (HasSums(db_.get())) UseSums(db_.get());
     Statement version(db_.get(), "PRAGMA user_version");
     if (!version.Step() || version.Integer(0) != kVersion) throw StatusError{E_FAIL};
+    // A column that is computed may take hours. Ours are stored.
+    constexpr char kComputed[] =
+        "SELECT 1 FROM sqlite_schema t, pragma_table_xinfo(t.name) WHERE hidden > 1";
+    if (Statement(db_.get(), kComputed).Step()) throw StatusError{E_FAIL};
     if (ReadAbout(db_.get(), "Table") != ToUtf8(table.name()) ||
         ReadAbout(db_.get(), "Field") != ToUtf8(table.key_field())) {
       throw StatusError{E_FAIL};

@@ -201,17 +201,30 @@ TEST(IndexFileTest, TellsThatItIsDamaged) {
   EXPECT_EQ(0, BuildIndex(engine.properties));
   EXPECT_EQ(0, engine.Locate({"150 Main St"}));
 
-  // Somebody has put a view in the place of a table: it may have no end.
-  sqlite3* db = nullptr;
-  ASSERT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(engine.IndexFile()).c_str(), &db));
-  ASSERT_EQ(SQLITE_OK, sqlite3_exec(db,
-                                    "ALTER TABLE codes RENAME TO c;"
-                                    "CREATE VIEW codes AS SELECT * FROM c",
-                                    nullptr, nullptr, nullptr));
-  sqlite3_close(db);
-  engine.Close();
-  EXPECT_EQ(LE_INDEX_OF_OTHER_KIND, engine.Locate({"150 Main St"}));
-  EXPECT_EQ(0, BuildIndex(engine.properties));
+  // Somebody has made one without check sums, whose views or columns compute without an end.
+  const std::string index = ToUtf8(engine.IndexFile()), made = index + ".made";
+  for (const std::string change :
+       {"", "ALTER TABLE codes RENAME TO c; CREATE VIEW codes AS SELECT * FROM c",
+        "ALTER TABLE zones ADD slow AS (trim(zone))"}) {
+    const std::string sql =
+        "ATTACH '" + index +
+        "' AS old; PRAGMA application_id = 0x56524C58; PRAGMA user_version = 2;CREATE TABLE about "
+        "AS SELECT * FROM old.about;"
+        "CREATE TABLE codes AS SELECT * FROM old.codes;"
+        "CREATE TABLE zones AS SELECT * FROM old.zones;"
+        "CREATE VIRTUAL TABLE extents USING rtree(id, x_min, x_max, y_min, y_max);"
+        "INSERT INTO extents SELECT * FROM old.extents;" +
+        change;
+    sqlite3* db = nullptr;
+    ASSERT_EQ(SQLITE_OK, sqlite3_open(made.c_str(), &db));
+    ASSERT_EQ(SQLITE_OK, sqlite3_exec(db, sql.c_str(), nullptr, nullptr, nullptr));
+    sqlite3_close(db);
+    ASSERT_EQ(0, std::rename(made.c_str(), index.c_str()));
+    engine.Close();
+    EXPECT_EQ(change.empty() ? 0 : LE_INDEX_OF_OTHER_KIND, engine.Locate({"150 Main St"}))
+        << change;
+    EXPECT_EQ(0, BuildIndex(engine.properties));
+  }
 
   // Made for another table.
   engine.Set("RD.Val.Table1.StreetName", "TYPE");
