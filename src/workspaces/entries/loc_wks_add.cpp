@@ -36,7 +36,6 @@
 #include "workspaces/entries/reference_data.h"
 #include "workspaces/entries/stored_paths.h"
 #include "workspaces/entries/undo_steps.h"
-#include "workspaces/names/unique_locator_name.h"
 
 namespace Vrel {
 
@@ -177,11 +176,6 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
   CheckFree(addition.name);
   // Files of another user may not be written, but deleted.
   if (claim && claim->IsLeft()) DeleteDependents(addition.name);
-  if (const String file = FindLocatorFile(this, addition.name); !file.empty()) {
-    throw StatusError{FailWith(kLocatorExists,
-                               u"A new locator %s would replace the file %s: move that away first.",
-                               addition.name, Sentence(file))};
-  }
   const String bare_name = CheckOwner(addition.name);
   CheckCanModify();
   addition.is_made = IsMadeLocator(addition.object);

@@ -288,21 +288,20 @@ TEST_F(ForeignFiles, AreNoWayToAnotherLocator) {
   fs::remove(folder.Native() + "/new/Streets.loc");
   AddStreets(u"Other");
   const auto with_other = live();
-  EXPECT_EQ(kLocatorExists,
-            place->AddLocator(u"Streets", Open(u"Other").Get(), nullptr, nullptr, nullptr));
+  EXPECT_EQ(S_OK, place->AddLocator(u"Streets", Open(u"Other").Get(), nullptr, nullptr, nullptr));
+  EXPECT_EQ(with_other, live());
+  EXPECT_EQ(S_OK, place->RebuildLocator(u"Streets", nullptr));
   EXPECT_EQ(with_other, live());
 }
 
-// A locator has the name that its sender has given it. Files of the user may have it, too.
+// A copy keeps the name that its sender has given it, unless files of the user have that, too.
 TEST_F(ForeignFiles, TakeThePlaceOfNoneOfTheUser) {
   for (const char16_t* extension : {u".loc.xml", u".lox", u".locb"}) {
     ASSERT_TRUE(WriteWholeFile(folder / u"Global" + extension, "mine"));
-    const auto before = Everything();
-    EXPECT_EQ(kLocatorExists, workspace->CopyLocator(u"Streets", u"Global"));
-    EXPECT_EQ(before, Everything());
     EXPECT_EQ(u"Global 2", MakeUniqueLocatorName(u"Global", workspace.Get()));
     DeleteFile(folder / u"Global" + extension);
   }
+  EXPECT_EQ(u"Global", MakeUniqueLocatorName(u"Global", workspace.Get()));
 }
 
 // So may its definition, which goes into a copy.

@@ -44,8 +44,8 @@ struct ILocatorWorkspace : IUnknown {
   virtual HRESULT GetLocator(const char16_t* name, ILocator** out) = 0;
   virtual HRESULT GetLocatorStyle(const char16_t* name, ILocatorStyle** out) = 0;
 
-  // Stores the locator, lets it build its index, and hands out the stored one. kLocatorExists, also
-  // where other files of that name would give way, or kBadLocatorName for a name that is not allowed.
+  // Stores the locator, lets it build its index, and hands out the stored one. kLocatorExists, or
+  // kBadLocatorName for a name that is not allowed.
   virtual HRESULT AddLocator(const char16_t* name, ILocator* locator, const char16_t* keyword,
                              ITrackCancel* tracker, ILocator** stored) = 0;
   virtual HRESULT AddLocatorStyle(const char16_t* name, ILocatorStyle* style) = 0;
