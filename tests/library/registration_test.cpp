@@ -55,7 +55,7 @@ double SecondsForAKey() {
            HKEY key;
            for (int i = 0; i < kKeys; ++i) {
              const String path = Format(u"Measured\\%d", i);
-             EXPECT_EQ(RegCreateKeyEx(HKEY_CURRENT_USER, path.c_str(), &key, nullptr), 0u);
+             EXPECT_EQ(RegCreateKeyEx(HKEY_CURRENT_USER, path.c_str(), &key), 0u);
              EXPECT_EQ(RegWriteText(key, nullptr, path), 0u);
            }
            for (int i = 0; i < kKeys; ++i) {

@@ -6,13 +6,9 @@
 #include "module/values/secrets.h"
 #include "module/values/units.h"
 #include "module/values/variants.h"
-#include "module/workspaces/metadata.h"
 #include "platform/com/failure.h"
-#include "platform/core/installation.h"
-#include "platform/core/path.h"
 #include "platform/data/fields.h"
 #include "platform/data/metadata.h"
-#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -245,14 +241,6 @@ HRESULT BareboneLocator::UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL wit
     }
     DescribeDataset(set.Get(), name_, reference.Get());
     Check(WriteReferenceMetadata(set.Get(), with_reference_data));
-
-    String style = JoinPath(VrelSxS::GetCurrentInstallDir(), u"Metadata");
-    style = JoinPath(JoinPath(style, u"Stylesheets"), u"_Locator.xsl");
-    ComPtr<IXmlPropertySetText> merged;
-    const OnBehalfOf user;  // who may have closed the installation
-    if (Succeeded(MergeMetadataFile(copy.Get(), style.c_str(), merged.Out()))) {
-      if (const auto shown = merged.As<IPropertySet>()) return shown.CopyTo(out);
-    }
     return set.CopyTo(out);
   });
 }

@@ -52,7 +52,7 @@ bool MapMakerRegistryPath(std::u16string_view path, String* out) {
 
 uint32_t RegCreateMappedKey(HKEY parent, std::u16string_view path, HKEY* out) {
   return WithMappedPath(parent, path, [&](HKEY root, const char16_t* mapped) {
-    return RegCreateKeyEx(root, mapped, out, nullptr);
+    return RegCreateKeyEx(root, mapped, out);
   });
 }
 

@@ -14,7 +14,6 @@
 
 #include "platform/com/com.h"
 #include "platform/core/text.h"
-#include "platform/system/files.h"
 
 namespace Vrel {
 
@@ -22,7 +21,6 @@ struct ILocatorWorkspaceImpl;
 struct IPropertySet;
 struct IXMLDOMDocument;
 struct IXMLDOMNode;
-struct IXmlPropertySetText;  // platform/data/metadata.h
 
 // Documents are objects that answer IXmlPropertySet; all others give E_NOINTERFACE.
 namespace LocatorMetadata {
@@ -40,17 +38,6 @@ HRESULT CreateEmptyDocument(IXMLDOMNode* locator, IPropertySet** out);
 // the locator then keeps its own.
 HRESULT Write(IUnknown* metadata, IXMLDOMNode* locator);
 }  // namespace LocatorMetadata
-
-// Combines a document with a file that says how metadata is shown. Nothing here applies such files,
-// so it fails, and the caller goes on with the document as it is: E_FAIL without the file,
-// E_NOINTERFACE with it.
-inline HRESULT MergeMetadataFile(IUnknown* metadata, const char16_t* path,
-                                 IXmlPropertySetText** merged) {
-  if (!merged) return E_POINTER;
-  *merged = nullptr;
-  if (!metadata) return E_INVALIDARG;
-  return FileExists(ViewOf(path)) ? E_NOINTERFACE : E_FAIL;
-}
 
 }  // namespace Vrel
 

@@ -15,7 +15,9 @@ using VrelSxS::BuildInformation;
 
 namespace {
 
-bool MakeFolder(std::u16string_view path) { return FolderExists(path) || CreateFolder(path); }
+void MakeFolder(std::u16string_view path) {
+  if (!FolderExists(path)) CreateFolder(path);
+}
 
 bool ParseBuildVersion(std::u16string_view text, BuildInformation* out) {
   const StringArray parts = DelimitedList(text, u".", true, true);
@@ -35,15 +37,14 @@ bool IsAtMost(const BuildInformation& a, const BuildInformation& b) {
 
 }  // namespace
 
-HRESULT GetDefaultLocatorFolder(bool per_machine, String* out) {
-  HRESULT result = S_OK;
+String GetDefaultLocatorFolder(bool per_machine) {
   String folder;
   const String path =
       u"Software\\Vrel\\" + VrelSxS::AppendProductAndVersion() + u"\\Kovrantel\\Locator\\Settings";
   HKEY key;
   if (RegOpenMakerKey(per_machine ? HKEY_LOCAL_MACHINE : HKEY_CURRENT_USER, path, &key) == 0 &&
       RegReadText(key, u"", u"LocatorDirectory", &folder)) {
-    if (!MakeFolder(folder)) result = E_FAIL;
+    MakeFolder(folder);
   } else if (per_machine) {
     // Whoever sets VREL_HOME means those styles, also when there are some beside the library.
     static const char here = 0;
@@ -55,23 +56,17 @@ HRESULT GetDefaultLocatorFolder(bool per_machine, String* out) {
     MakeFolder(folder);
   }
   if (!FolderExists(folder)) folder = JoinPath(VrelSxS::GetCurrentInstallDir(), u"Locators");
-  *out = JoinPath(folder, u"");
-  return result;
+  return JoinPath(folder, u"");
 }
 
-HRESULT GetLocatorFolderPath(bool per_machine, String* folder) {
-  HRESULT result = GetDefaultLocatorFolder(per_machine, folder);
-  const String language = VrelLocale::GetUILangIDString();
-  if (language.empty()) return result;
-  const String translated = JoinPath(*folder, language);
-  if (FolderExists(translated)) *folder = JoinPath(translated, u"");
-  return result;
+String GetLocatorFolderPath(bool per_machine) {
+  const String folder = GetDefaultLocatorFolder(per_machine);
+  const String translated = JoinPath(JoinPath(folder, VrelLocale::GetUILangIDString()), u"");
+  return FolderExists(translated) ? translated : folder;
 }
 
 bool IsSharedByStyles(std::u16string_view path) {
-  String folder;
-  GetDefaultLocatorFolder(/*per_machine=*/true, &folder);
-  return LiesBelow(path, JoinPath(folder, u"shared")) ||
+  return LiesBelow(path, JoinPath(GetDefaultLocatorFolder(/*per_machine=*/true), u"shared")) ||
          LiesBelow(path, JoinPath(VrelSxS::GetLibraryInstallDir(), u"Locators/shared"));
 }
 

@@ -12,10 +12,10 @@ struct IVrelLocatorReleaseInfo;
 // The folder of the user or of the machine, with a separator at its end. It comes from the registry
 // value "LocatorDirectory" below Software\Vrel\<product>\Kovrantel\Locator\Settings, else it is
 // "Vrel/Locators" in the user's data or, for the machine, "Locators" below VREL_HOME or else beside
-// the library. A folder is always given; E_FAIL says that the registry's could not be made.
-HRESULT GetDefaultLocatorFolder(bool per_machine, String* folder);
+// the library. The user's and the registry's are made when they are missing.
+String GetDefaultLocatorFolder(bool per_machine);
 // The same, or its subfolder for the language of the messages when there is one.
-HRESULT GetLocatorFolderPath(bool per_machine, String* folder);
+String GetLocatorFolderPath(bool per_machine);
 // Whether a file lies in the folder "shared" of the machine's styles or of those that came with the library, to which
 // people link from their own. What else lies beside styles may be the user's.
 bool IsSharedByStyles(std::u16string_view path);

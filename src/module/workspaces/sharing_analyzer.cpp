@@ -56,14 +56,10 @@ int32_t FindCopying(ILocator* locator, ILocatorName* name) {
   bool registered = false;
   Check(BuildWorkspaceConnectionString(CreateObject<IServerContext>(kServerContextClass).Get(),
                                        name, &registered, nullptr));
-  ComPtr<ILocatorWorkspaceName> workspace;
-  int32_t kind = ILocatorWorkspaceName::kNothing;
-  if (!registered) Check(name->GetWorkspaceName(workspace.Out()));
-  if (workspace) Check(workspace->GetKind(&kind));
+  const bool stays = registered || GetWorkspaceKind(name) == ILocatorWorkspaceName::kServer;
   if (QueryFor<ICompositeLocator>(locator)) return kCompositeWillBeCopied;
   if (IsPersonalGeodatabaseWorkspace(name)) return kPersonalGeodatabaseWillBeCopied;
-  if (registered || kind == ILocatorWorkspaceName::kServer) return 0;
-  return kLocatorWillBeCopied;
+  return stays ? 0 : kLocatorWillBeCopied;
 }
 
 }  // namespace

@@ -44,6 +44,14 @@ HRESULT GetWorkspaceFactoryClass(IWorkspace* workspace, GUID* out) {
   return *out == GUID{} ? E_FAIL : S_OK;
 }
 
+int32_t GetWorkspaceKind(ILocatorName* name) {
+  ComPtr<ILocatorWorkspaceName> workspace;
+  int32_t kind = ILocatorWorkspaceName::kNothing;
+  Check(name->GetWorkspaceName(workspace.Out()));
+  if (workspace) Check(workspace->GetKind(&kind));
+  return kind;
+}
+
 bool IsPersonalGeodatabaseWorkspace(ILocatorName* name) {
   ComPtr<ILocatorWorkspaceName> locators;
   ComPtr<IWorkspaceName> workspace;

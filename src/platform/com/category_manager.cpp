@@ -21,7 +21,7 @@ String MemberKey(const GUID& clsid, const GUID& category) {
 }
 
 uint32_t Make(const String& path, HKEY* key) {
-  return RegCreateKeyEx(HKEY_CLASSES_ROOT, path.c_str(), key, nullptr);
+  return RegCreateKeyEx(HKEY_CLASSES_ROOT, path.c_str(), key);
 }
 
 HRESULT Remove(const String& path) {

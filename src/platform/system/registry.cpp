@@ -105,19 +105,18 @@ int64_t FindKey(sqlite3* database, int64_t parent, const StringArray& path) {
   return parent;
 }
 
-// Inside a transaction. `made` tells of the last key of the path.
-int64_t MakeKey(sqlite3* database, int64_t parent, const StringArray& path, bool* made) {
-  *made = false;
+// Inside a transaction.
+int64_t MakeKey(sqlite3* database, int64_t parent, const StringArray& path) {
   if (!KeyExists(database, parent)) throw Failure{kErrorNotFound};
   for (const String& name : path) {
-    const int64_t child = FindChild(database, parent, name);
-    *made = child == kNone;
-    if (*made) {
+    int64_t child = FindChild(database, parent, name);
+    if (child == kNone) {
       Statement(database, "INSERT INTO keys (parent, upper, name) VALUES (?, ?, ?)", parent,
                 Upper(name), name)
           .Run();
+      child = sqlite3_last_insert_rowid(database);
     }
-    parent = *made ? sqlite3_last_insert_rowid(database) : child;
+    parent = child;
   }
   return parent;
 }
@@ -146,9 +145,7 @@ constexpr char kTables[] = R"(
 )";
 
 void SetDefaultText(sqlite3* database, const StringArray& path, const String& text) {
-  bool made;
-  const int64_t key = MakeKey(database, HKEY_CLASSES_ROOT, path, &made);
-  SetValue(database, key, {}, text);
+  SetValue(database, MakeKey(database, HKEY_CLASSES_ROOT, path), {}, text);
 }
 
 // The names of the layer's own classes, which are found here as those of registered ones are.
@@ -244,19 +241,17 @@ StringArray PathItems(const char16_t* path) {
 
 }  // namespace
 
-uint32_t RegCreateKeyEx(HKEY parent, const char16_t* path, HKEY* out, bool* made) {
+uint32_t RegCreateKeyEx(HKEY parent, const char16_t* path, HKEY* out) {
   *out = 0;
   return WithRegistry([&](sqlite3* database) -> uint32_t {
     const StringArray items = PathItems(path);
-    bool last_made = false;
     int64_t key = FindKey(database, parent, items);
     if (key == kNone) {
       Transaction transaction(database);
-      key = MakeKey(database, parent, items, &last_made);
+      key = MakeKey(database, parent, items);
       transaction.Commit();
     }
     *out = key;
-    if (made) *made = last_made;
     return 0;
   });
 }

@@ -14,9 +14,8 @@ inline constexpr HKEY HKEY_CLASSES_ROOT = 0x80000000;
 inline constexpr HKEY HKEY_CURRENT_USER = 0x80000001;
 inline constexpr HKEY HKEY_LOCAL_MACHINE = 0x80000002;
 
-// Makes missing parents. `made` may be null.
-uint32_t RegCreateKeyEx(HKEY parent, const char16_t* path, HKEY* out, bool* made);
-uint32_t RegOpenKeyEx(HKEY parent, const char16_t* path, HKEY* out);  // 2 when missing
+uint32_t RegCreateKeyEx(HKEY parent, const char16_t* path, HKEY* out);  // with missing parents
+uint32_t RegOpenKeyEx(HKEY parent, const char16_t* path, HKEY* out);    // 2 when missing
 uint32_t RegEnumKeyEx(HKEY key, uint32_t index, String* name);  // sorted by name; 18 at the end
 uint32_t RegDeleteKey(HKEY parent, const char16_t* path);       // 5 when it has subkeys
 // All values are texts; a null name is the default one. False when missing.

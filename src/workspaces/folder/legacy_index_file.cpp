@@ -120,8 +120,7 @@ class LegacySource {
 
   // The style for this table, else a general one.
   String FindStyleFile() const {
-    String folder;
-    GetDefaultLocatorFolder(/*per_machine=*/true, &folder);
+    const String folder = GetDefaultLocatorFolder(/*per_machine=*/true);
     const String name = table_.Text(u"Name");
     if (FileSystemPath::IsPlainName(name) && FileExists(folder + name + u".kds")) {
       return folder + name + u".kds";

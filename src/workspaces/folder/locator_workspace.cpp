@@ -52,8 +52,8 @@ ComPtr<LocatorWorkspace> LocatorWorkspace::Open(std::u16string_view path) {
   LocatorFolders folders;
   if (path.empty()) {
     // Either folder may not exist; then nothing is found in it.
-    GetDefaultLocatorFolder(/*per_machine=*/false, &folders.user);
-    GetLocatorFolderPath(/*per_machine=*/true, &folders.system);
+    folders.user = GetDefaultLocatorFolder(/*per_machine=*/false);
+    folders.system = GetLocatorFolderPath(/*per_machine=*/true);
   } else {
     SetErrorInfo(nullptr);
     if (!FolderExists(path)) {

@@ -152,10 +152,8 @@ void WriteExplanation(const String& users_file, const String& systems_file,
 
 template <class Item>
 std::vector<ComPtr<Item>> ReadDefaultLocators(ILocatorManager2* manager, bool from_portal) {
-  String users_folder, systems_folder;
-  GetLocatorFolderPath(/*per_machine=*/false, &users_folder);
-  GetLocatorFolderPath(/*per_machine=*/true, &systems_folder);
-  const String users_file = users_folder + u"DefaultLocators.xml";
+  const String users_file = GetLocatorFolderPath(/*per_machine=*/false) + u"DefaultLocators.xml";
+  const String systems_folder = GetLocatorFolderPath(/*per_machine=*/true);
   const String systems_file = systems_folder + u"DefaultLocators.xml";
 
   std::vector<ComPtr<Item>> items;

@@ -44,14 +44,6 @@ constexpr HRESULT kLeftOut = 1;
 constexpr uint32_t kCopyingMessage = 1161, kCannotBeCutMessage = 1180, kCuttingFailedMessage = 1181,
                    kLeftOutMessage = 1182;
 
-int32_t KindOf(ILocatorName* name) {
-  ComPtr<ILocatorWorkspaceName> workspace;
-  int32_t kind = ILocatorWorkspaceName::kNothing;
-  Check(name->GetWorkspaceName(workspace.Out()));
-  if (workspace) Check(workspace->GetKind(&kind));
-  return kind;
-}
-
 String NameOf(ILocator* locator) {
   BString name;
   Check(locator->GetName(name.Out()));
@@ -71,7 +63,7 @@ bool HasToBeCopied(ILocatorName* name, bool is_composite, IServerContext* server
                    bool copy_from_databases) {
   bool is_registered = false;
   Check(BuildWorkspaceConnectionString(server, name, &is_registered, nullptr));
-  const int32_t kind = KindOf(name);
+  const int32_t kind = GetWorkspaceKind(name);
   return (!is_registered && kind != ILocatorWorkspaceName::kServer &&
           (kind != ILocatorWorkspaceName::kEnterpriseDatabase || copy_from_databases)) ||
          IsPersonalGeodatabaseWorkspace(name) || is_composite;
@@ -195,7 +187,7 @@ bool Packager::MakeFolder(const String& folder) {
 }
 
 void Packager::Run(ILocatorName* name, String folder) {
-  if (KindOf(name) == ILocatorWorkspaceName::kServer) throw StatusError{E_UNEXPECTED};
+  if (GetWorkspaceKind(name) == ILocatorWorkspaceName::kServer) throw StatusError{E_UNEXPECTED};
   FileSystemPath path(folder);
   path.MakeAbsolute();  // the host may go to another folder meanwhile
   folder = path.Text();
@@ -417,7 +409,7 @@ void Collect(ILocator* locator, IServerContext* server, std::vector<ComPtr<ILoca
 std::vector<ComPtr<ILocatorName>> ListLocatorsToPackage(ILocatorName* name,
                                                         IServerContext* server) {
   if (!name || !server) throw StatusError{E_INVALIDARG};
-  if (KindOf(name) == ILocatorWorkspaceName::kServer) throw StatusError{E_UNEXPECTED};
+  if (GetWorkspaceKind(name) == ILocatorWorkspaceName::kServer) throw StatusError{E_UNEXPECTED};
   ComPtr<ILocator> locator;
   Check(OpenName(name, locator.Out()));
   std::vector<ComPtr<ILocatorName>> names;

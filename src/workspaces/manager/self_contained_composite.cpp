@@ -12,6 +12,7 @@
 #include "locators/base/stored_locator.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
+#include "module/workspaces/workspaces.h"
 #include "platform/com/com_object.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
@@ -37,10 +38,7 @@ ComPtr<ILocatorWorkspaceName> WorkspaceNameOf(ILocatorName* name) {
 }
 
 bool IsOnServer(ILocatorName* name) {
-  int32_t kind = ILocatorWorkspaceName::kNothing;
-  const auto workspace = WorkspaceNameOf(name);
-  if (workspace) Check(workspace->GetKind(&kind));
-  return kind == ILocatorWorkspaceName::kServer;
+  return GetWorkspaceKind(name) == ILocatorWorkspaceName::kServer;
 }
 
 // Which file holds a locator, whatever way leads there. Empty for one that is not there or lies in

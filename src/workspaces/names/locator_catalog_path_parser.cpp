@@ -227,9 +227,7 @@ LocatorCatalogPathParser::Target LocatorCatalogPathParser::Read(const String& pa
   if (target.workspace) return target;
 
   if (!FolderExists(folder)) throw StatusError{E_FAIL};
-  String users_folder;
-  GetDefaultLocatorFolder(/*per_machine=*/false, &users_folder);
-  if (FileSystemPath::EqualNoCase(folder, users_folder)) {
+  if (FileSystemPath::EqualNoCase(folder, GetDefaultLocatorFolder(/*per_machine=*/false))) {
     // The default workspace, where the user's locators are named "<user>.N".
     const String prefix = GetUserName() + u".";
     if (CompareNoCase(target.locator.substr(0, prefix.size()), prefix) != 0) {

@@ -54,7 +54,7 @@ TEST(MakerKeys, OfTheUserServeWhereTheMachineHasNone) {
     EXPECT_EQ(RegOpenMakerKey(HKEY_CLASSES_ROOT, ours, &key), kErrorNotFound);
 
     for (const char16_t* below : {u"a\\b\\c", u"a\\d", u"e"}) {
-      EXPECT_EQ(RegCreateKeyEx(made, below, &key, nullptr), 0u);
+      EXPECT_EQ(RegCreateKeyEx(made, below, &key), 0u);
     }
     EXPECT_FALSE(RegDeleteKeyTree(HKEY_LOCAL_MACHINE, foreign));
     EXPECT_TRUE(RegDeleteKeyTree(HKEY_LOCAL_MACHINE, ours));

@@ -24,34 +24,26 @@ TEST(Settings, LocatorFolder) {
     setenv("XDG_DATA_HOME", temp.Native().c_str(), 1);
     setenv("VREL_HOME", temp.Native().c_str(), 1);
     setenv("LC_ALL", "de_DE.UTF-8", 1);
-    String folder;
-    EXPECT_EQ(GetDefaultLocatorFolder(false, &folder), S_OK);
-    EXPECT_EQ(folder, temp / u"Vrel/Locators/");
-    EXPECT_TRUE(FolderExists(folder));
+    EXPECT_EQ(GetDefaultLocatorFolder(false), temp / u"Vrel/Locators/");
+    EXPECT_TRUE(FolderExists(temp / u"Vrel/Locators/"));
     // No folder beside the library: that of the installation is given, there or not.
-    EXPECT_EQ(GetDefaultLocatorFolder(true, &folder), S_OK);
-    EXPECT_EQ(folder, temp / u"Locators/");
+    EXPECT_EQ(GetDefaultLocatorFolder(true), temp / u"Locators/");
 
     HKEY key = 0;
-    ASSERT_EQ(
-        RegCreateKeyEx(HKEY_CURRENT_USER, u"Software\\Vrel\\Vrel10.8\\Kovrantel\\Locator\\Settings",
-                       &key, nullptr),
-        0u);
+    ASSERT_EQ(RegCreateKeyEx(HKEY_CURRENT_USER,
+                             u"Software\\Vrel\\Vrel10.8\\Kovrantel\\Locator\\Settings", &key),
+              0u);
     RegWriteText(key, u"LocatorDirectory", temp / u"own");
-    EXPECT_EQ(GetLocatorFolderPath(false, &folder), S_OK);
-    EXPECT_EQ(folder, temp / u"own/");
+    EXPECT_EQ(GetLocatorFolderPath(false), temp / u"own/");
     ASSERT_TRUE(CreateFolder(temp / u"own/de"));
-    EXPECT_EQ(GetLocatorFolderPath(false, &folder), S_OK);
-    EXPECT_EQ(folder, temp / u"own/de/");
+    EXPECT_EQ(GetLocatorFolderPath(false), temp / u"own/de/");
     {
       const OnBehalfOf colleague({{"/his.loc", 7, 7}});
-      EXPECT_EQ(GetLocatorFolderPath(false, &folder), S_OK);
-      EXPECT_EQ(folder, temp / u"own/de/");
+      EXPECT_EQ(GetLocatorFolderPath(false), temp / u"own/de/");
       colleague.Check(S_OK);  // or his locator would be refused
     }
     RegWriteText(key, u"LocatorDirectory", temp / u"no/parent");
-    EXPECT_EQ(GetDefaultLocatorFolder(false, &folder), E_FAIL);
-    EXPECT_EQ(folder, temp / u"Locators/");
+    EXPECT_EQ(GetDefaultLocatorFolder(false), temp / u"Locators/");
   });
 }
 
@@ -65,14 +57,11 @@ TEST(Settings, LocatorFolderOfThisInstallation) {
       const String path =
           Format(u"Software\\Vrel\\%sVrel10.8\\Kovrantel\\Locator\\Settings", installation);
       HKEY key;
-      ASSERT_EQ(RegCreateKeyEx(HKEY_CURRENT_USER, path.c_str(), &key, nullptr), 0u);
+      ASSERT_EQ(RegCreateKeyEx(HKEY_CURRENT_USER, path.c_str(), &key), 0u);
       RegWriteText(key, u"LocatorDirectory", temp / name);
     }
-    String folder;
-    EXPECT_EQ(GetDefaultLocatorFolder(false, &folder), S_OK);
-    EXPECT_EQ(folder, temp / u"own/");
-    EXPECT_EQ(GetDefaultLocatorFolder(true, &folder), S_OK);  // the machine has none
-    EXPECT_EQ(folder, temp / u"own/");
+    EXPECT_EQ(GetDefaultLocatorFolder(false), temp / u"own/");
+    EXPECT_EQ(GetDefaultLocatorFolder(true), temp / u"own/");  // the machine has none
   });
 }
 

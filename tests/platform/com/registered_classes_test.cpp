@@ -30,7 +30,7 @@ String ClassKey(const GUID& clsid) { return u"CLSID\\" + GuidToText(clsid); }
 
 void Write(const String& path, const String& text) {
   HKEY key;
-  ASSERT_EQ(RegCreateKeyEx(HKEY_CLASSES_ROOT, path.c_str(), &key, nullptr), 0u);
+  ASSERT_EQ(RegCreateKeyEx(HKEY_CLASSES_ROOT, path.c_str(), &key), 0u);
   ASSERT_EQ(RegWriteText(key, nullptr, text), 0u);
 }
 

@@ -29,11 +29,9 @@ const std::string& DataFolder() {
 }
 const int in_scratch = setenv("XDG_DATA_HOME", DataFolder().c_str(), 1);
 
-HKEY Make(HKEY parent, const char16_t* path, bool expect_made = true) {
+HKEY Make(HKEY parent, const char16_t* path) {
   HKEY key = 0;
-  bool made = !expect_made;
-  EXPECT_EQ(0u, RegCreateKeyEx(parent, path, &key, &made));
-  EXPECT_EQ(expect_made, made);
+  EXPECT_EQ(0u, RegCreateKeyEx(parent, path, &key));
   return key;
 }
 
@@ -52,7 +50,7 @@ TEST(Registry, KeysAreFoundWithoutLetterCaseAndListedByName) {
   EXPECT_EQ(vrel, found);
   EXPECT_EQ(kErrorNotFound, RegOpenKeyEx(HKEY_LOCAL_MACHINE, u"Software\\Vrel", &found));
   EXPECT_EQ(kErrorNotFound, RegOpenKeyEx(HKEY_CURRENT_USER, u"Software\\None\\Vrel", &found));
-  EXPECT_EQ(vrel, Make(HKEY_CURRENT_USER, u"\\SOFTWARE\\Vrel", false));
+  EXPECT_EQ(vrel, Make(HKEY_CURRENT_USER, u"\\SOFTWARE\\Vrel"));
 
   const HKEY list = Make(vrel, u"List");
   const String half_a_pair = {char16_t{0xD800}};
@@ -110,7 +108,7 @@ TEST(Registry, TwoProcessesWriteAtOnce) {
     for (int i = 0; i < 500; ++i) {
       HKEY key;
       const String path = Format(u"Both\\%d from %d", i, writer);
-      if (RegCreateKeyEx(HKEY_CURRENT_USER, path.c_str(), &key, nullptr) != 0) _exit(1);
+      if (RegCreateKeyEx(HKEY_CURRENT_USER, path.c_str(), &key) != 0) _exit(1);
     }
     _exit(0);
   }
@@ -134,7 +132,7 @@ TEST(Registry, TwoProcessesWriteAtOnce) {
 TEST(Registry, OfAnotherUserIsNotRead) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
   HKEY key;
-  ASSERT_EQ(0u, RegCreateKeyEx(HKEY_CURRENT_USER, u"Theirs", &key, nullptr));
+  ASSERT_EQ(0u, RegCreateKeyEx(HKEY_CURRENT_USER, u"Theirs", &key));
   const std::string theirs = DataFolder() + "/Vrel/registry.sqlite";
   ASSERT_EQ(0, chown(theirs.c_str(), 65534, 65534));
   EXPECT_EQ(int{kErrorAccessDenied}, InChild(false, [&] {
@@ -146,7 +144,7 @@ TEST(Registry, OfAnotherUserIsNotRead) {
 // Most callers go on without it. What else has failed must not be told as its damage.
 TEST(Registry, LeavesTheReasonOfOthersWhenItIsDamaged) {
   HKEY key;
-  ASSERT_EQ(0u, RegCreateKeyEx(HKEY_CURRENT_USER, u"Damaged", &key, nullptr));
+  ASSERT_EQ(0u, RegCreateKeyEx(HKEY_CURRENT_USER, u"Damaged", &key));
   const std::string file = DataFolder() + "/Vrel/registry.sqlite", whole = file + ".whole";
   EXPECT_EQ(0, InChild(false, [&] {
               std::filesystem::copy_file(file, whole);
@@ -163,7 +161,7 @@ TEST(Registry, LeavesTheReasonOfOthersWhenItIsDamaged) {
 // It must be known to SQLite in other processes, or they cut the memory that it shares with them.
 TEST(Registry, IsHeldByAForkedProcessToo) {
   HKEY key;
-  ASSERT_EQ(0u, RegCreateKeyEx(HKEY_CURRENT_USER, u"Before", &key, nullptr));
+  ASSERT_EQ(0u, RegCreateKeyEx(HKEY_CURRENT_USER, u"Before", &key));
   int ready[2], done[2];
   ASSERT_EQ(0, pipe(ready) + pipe(done));
   const pid_t child = fork();
