@@ -38,8 +38,8 @@ std::string NativePath(std::u16string_view path);
 bool FileExists(std::u16string_view path);    // a last separator is ignored
 bool FolderExists(std::u16string_view path);  // the same
 // One level, the parent must exist. Error 183 when it is there already.
-enum class FolderAccess { kUsual, kOwner };  // as the process makes files, or for its user alone
-bool CreateFolder(std::u16string_view path, FolderAccess access = FolderAccess::kUsual);
+// One with a name of ScratchHold is for its user alone.
+bool CreateFolder(std::u16string_view path);
 bool RemoveFolder(std::u16string_view path);  // empty folders only
 bool DeleteFile(std::u16string_view path);    // error 2 when missing, 5 when not allowed
 // Without `replace` an existing target stays and the call fails with 183. A change of letter case
@@ -108,7 +108,7 @@ class ScratchHold {
   // Makes what is held, for who may write the folder around it can give its name to something else at once: only an
   // empty folder is held, and the very file that CreateNew has made. Error 32 when another process took it for a
   // leftover.
-  bool MakeFolder(const String& path, FolderAccess access = FolderAccess::kUsual);
+  bool MakeFolder(const String& path);
   bool Take(const CFile& made);
   bool Take(const String& path);  // what is there
   void Release();
@@ -237,9 +237,9 @@ class CFile {
   // at once.
   uint32_t ReadAt(uint64_t offset, void* buffer, uint32_t count) const;
 
-  uint32_t Read(void* buffer, uint32_t count);    // fewer only at the end
-  void Write(const void* bytes, uint32_t count);  // all, or CFileException
-  void Seek(uint64_t position);                   // beyond the end is allowed
+  uint32_t Read(void* buffer, uint32_t count);  // fewer only at the end
+  void Write(const void* bytes, size_t count);  // all, or CFileException
+  void Seek(uint64_t position);                 // beyond the end is allowed
   uint64_t GetPosition() const;
   uint64_t GetLength() const;
   void SetEndOfFile();  // cuts or grows the file to the position

@@ -27,12 +27,6 @@ namespace fs = std::filesystem;
 constinit thread_local AsPrivateAs* innermost = nullptr;
 constinit thread_local OnBehalfOf* namer = nullptr;
 
-bool Refuse(const String& sentence) {
-  FailWith(E_ACCESSDENIED, sentence);
-  SetLastError(kErrorAccessDenied);
-  return false;
-}
-
 // ---- What an account may do --------------------------------------------------------------------
 
 // Those of the account, and that of his file: a container or another machine may not know him.
@@ -84,6 +78,12 @@ bool Reaches(const Author& he, const fs::path& path) {
 
 }  // namespace
 
+bool RefuseAccess(const String& sentence) {
+  FailWith(E_ACCESSDENIED, sentence);
+  SetLastError(kErrorAccessDenied);
+  return false;
+}
+
 // ---- Who names a path --------------------------------------------------------------------------
 
 // Each owner answers for the last of his files that led there.
@@ -122,7 +122,7 @@ bool FollowLinks(const std::string& native_path, std::string* end, NamedBy* by) 
     const FileRights rights(held);
     AddAuthor(link, rights, by);
     if (!IsFriend(rights.status.st_uid) && !MayBeWritten(rights.status.st_uid, link)) {
-      return Refuse(ToWide(link) + u" is another user's link in a folder of everybody.");
+      return RefuseAccess(ToWide(link) + u" is another user's link in a folder of everybody.");
     }
   }
   if (links <= kMostLinks) *end = at.lexically_normal();
@@ -151,7 +151,7 @@ bool MayUse(const NamedBy& by, const std::string& path, const FileRights& file, 
   const auto closed = std::ranges::find_if(by, is_closed);
   if (closed == by.end() || ScratchHold::IsOfThisProcess(path)) return true;
   const String verb = right & S_IWOTH ? u"write" : u"read";
-  Refuse(
+  RefuseAccess(
       ToWide(closed->file) + u" leads to " + ToWide(path) +
       u", and who has written it is not known to be able to " + verb +
       u" that. Change the rights of one of them, or put your own copy in the place of the first.");
@@ -338,8 +338,8 @@ bool AsPrivateAs::MayReplace(const std::string& path, const FileRights& there) {
     if (find_closed_to(FileRights(folder)).empty()) return true;
   }
   return closed.empty() || !KeepsRights(FolderOf(path)) ||
-         Refuse(ToWide(path) + u" is open to users who may not read " + closed[0] +
-                u", of which it would be made. Change the rights of one of them.");
+         RefuseAccess(ToWide(path) + u" is open to users who may not read " + closed[0] +
+                      u", of which it would be made. Change the rights of one of them.");
 }
 
 }  // namespace Vrel

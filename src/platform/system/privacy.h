@@ -59,6 +59,8 @@ void AddAuthor(const std::string& end, const FileRights& file, NamedBy* by);
 // able to write there.
 bool MayWriteThrough(const std::string& path, NamedBy by);
 
+// Leaves the sentence and answers false.
+bool RefuseAccess(const String& sentence);
 // By the rights of the file alone.
 bool CanRead(uid_t somebody, const FileRights& file);
 

@@ -12,7 +12,7 @@ CTempFolderPath::~CTempFolderPath() { hold_.Delete(); }
 
 bool CTempFolderPath::Create() {
   ScratchHold::DeleteLeftovers(parent_);
-  while (!hold_.MakeFolder(path_, FolderAccess::kOwner)) {
+  while (!hold_.MakeFolder(path_)) {
     if (LastError() != kErrorSharing) return false;
     path_ = ScratchHold::NewPath(parent_);  // the other may not be gone yet
   }

@@ -119,14 +119,14 @@ TEST_F(Privacy, ANewFileIsClosedFromTheBeginning) {
 TEST_F(Privacy, ANameMakesNothingOurs) {
   const String made = ScratchHold::NewPath(folder / u"");
   ScratchHold hold;
-  ASSERT_TRUE(hold.MakeFolder(made, FolderAccess::kOwner));
+  ASSERT_TRUE(hold.MakeFolder(made));
   ASSERT_TRUE(WriteWholeFile(made + u"/file", "ours"));
   const OnBehalfOf colleague(AuthorOf(Write("his", kOther, 0, 0644)));
   std::string bytes;
   EXPECT_TRUE(ReadWholeFile(made + u"/file", &bytes, 100));
   for (const String& name : {made, made.substr(0, made.size() - 4) + u"0000"}) {
     std::filesystem::rename(NativePath(made), folder.Native() + "/moved");
-    ASSERT_TRUE(CreateFolder(name, FolderAccess::kOwner));
+    ASSERT_TRUE(CreateFolder(name));
     ASSERT_TRUE(WriteWholeFile(name + u"/file", "secret"));
     EXPECT_FALSE(ReadWholeFile(name + u"/file", &bytes, 100));
     std::filesystem::remove_all(NativePath(name));

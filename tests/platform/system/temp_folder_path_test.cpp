@@ -120,7 +120,7 @@ TEST(TempFolderPath, IsHeldWhoeverOwnsIt) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
   TempFolder parent;
   const String path = ScratchHold::NewPath(parent / u"");
-  ASSERT_TRUE(CreateFolder(path, FolderAccess::kOwner));
+  ASSERT_TRUE(CreateFolder(path));
   ASSERT_EQ(chown(NativePath(path).c_str(), 65534, 65534), 0);
   EXPECT_TRUE(ScratchHold().Take(path));
 }
