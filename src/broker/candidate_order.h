@@ -15,17 +15,13 @@
 
 #include <map>
 
-#include "platform/core/text.h"
+#include "module/values/texts.h"
 #include "platform/geometry/geometry.h"
 
 namespace Vrel {
 
 struct IArray;
 struct IPropertySet;
-
-struct LessNoCase {
-  bool operator()(const String& a, const String& b) const { return CompareNoCase(a, b) < 0; }
-};
 
 struct AddressTypeRank {
   int32_t priority = 0;  // 0 for a type that is not listed

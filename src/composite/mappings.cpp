@@ -1,6 +1,6 @@
 #include "composite/mappings.h"
 
-#include <algorithm>
+#include <utility>
 
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
@@ -8,27 +8,14 @@
 
 namespace Vrel {
 
-namespace {
-
-struct ByFrom {
-  bool operator()(const std::pair<String, String>& a, std::u16string_view b) const {
-    return CompareNoCase(a.first, b) < 0;
-  }
-  bool operator()(std::u16string_view a, const std::pair<String, String>& b) const {
-    return CompareNoCase(a, b.first) < 0;
-  }
-};
-
-}  // namespace
-
 void Mappings::Add(std::u16string_view from, std::u16string_view to) {
-  pairs_.emplace(std::upper_bound(pairs_.begin(), pairs_.end(), from, ByFrom()), from, to);
+  pairs_.emplace(from, to);
   keeps_names_ = keeps_names_ && from == to;
 }
 
 const String* Mappings::Find(std::u16string_view name) const {
-  const auto at = std::lower_bound(pairs_.begin(), pairs_.end(), name, ByFrom());
-  return at != pairs_.end() && CompareNoCase(at->first, name) == 0 ? &at->second : nullptr;
+  const auto at = pairs_.find(name);
+  return at != pairs_.end() ? &at->second : nullptr;
 }
 
 const char16_t* Mappings::Lookup(const char16_t* name) const {

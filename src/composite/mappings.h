@@ -7,11 +7,10 @@
 #ifndef COMPOSITE_MAPPINGS_H_
 #define COMPOSITE_MAPPINGS_H_
 
-#include <utility>
-#include <vector>
+#include <map>
 
+#include "module/values/texts.h"
 #include "platform/com/com.h"
-#include "platform/core/text.h"
 
 namespace Vrel {
 
@@ -32,7 +31,7 @@ class Mappings {
  private:
   const String* Find(std::u16string_view name) const;
 
-  std::vector<std::pair<String, String>> pairs_;  // by the first text, without letter case
+  std::map<String, String, LessNoCase> pairs_;
   bool keeps_names_ = true;
 };
 

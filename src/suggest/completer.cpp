@@ -32,8 +32,7 @@ void Completer::Reset() {
   is_initialized_ = false;
   pool_.Reset();
   engines_.clear();
-  degrees_ = CreateWgs84SpatialReference();
-  if (degrees_) Check(degrees_->SetXYRange(-180, 180, -90, 90));
+  degrees_ = MakeDegrees();
 }
 
 HRESULT Completer::Init(const Settings& settings, Logger log) {

@@ -86,8 +86,7 @@ String GetDbmsKind(IWorkspace* workspace) {
       {kOdunarWorkspaceFactoryClass, u"Coverage"},
       {kCadWorkspaceFactoryClass, u"CAD"},
   };
-  GUID factory;
-  if (Failed(GetWorkspaceFactoryClass(workspace, &factory))) return u"default";
+  const GUID factory = GetFactoryClass(workspace);
   for (const auto& [id, kind] : kFactories) {
     if (id == factory) return kind;
   }

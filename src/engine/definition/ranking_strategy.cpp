@@ -146,7 +146,7 @@ HRESULT LocationBasedRankingStrategy::SetLocation(IPoint* point, double distance
   location_.reset();
   if (!point) return S_OK;
   return Guard([&] {
-    if (!wgs84_) Check(CreateWgs84SpatialReferenceFromWkt(wgs84_.Out()));
+    if (!wgs84_) wgs84_ = CreateWgs84SpatialReference();
     ComPtr<ISpatialReference> reference;
     Check(point->GetSpatialReference(reference.Out()));
     MapUnit unit;

@@ -29,7 +29,7 @@ void CreatePointMGRS::ReadParameters(IPropertySet* set) {
     if (Succeeded(hr)) return;
     throw StatusError{FailWith(hr, u"The method CreatePointMGRS needs the setting %s.", name)};
   };
-  Check(CreateWgs84SpatialReferenceFromWkt(wgs84_.Out()));
+  wgs84_ = CreateWgs84SpatialReference();
   option_ = 0;
   configured_ = {};
   require(GetPropertyAsLong(set, u"GZDand100kmIDOption", &option_), u"GZDand100kmIDOption");

@@ -31,7 +31,7 @@ String FormatCoordinate(double value) { return Format(ModuleMessage(1042), value
 // ---- Coordinates -------------------------------------------------------------------------------
 
 void PointPlugin::ReadParameters(IPropertySet* set) {
-  Check(CreateWgs84SpatialReferenceFromWkt(wgs84_.Out()));
+  wgs84_ = CreateWgs84SpatialReference();
   reference_ = ReadLocatorReference(set).reference;
 }
 
@@ -70,7 +70,7 @@ void CreatePointGeometry::Run(const PluginArguments& arguments, IPropertySet*, V
 }
 
 void LatLongPlugin::ReadParameters(IPropertySet* set) {
-  Check(CreateWgs84SpatialReferenceFromWkt(wgs84_.Out()));
+  wgs84_ = CreateWgs84SpatialReference();
   GetPropertyAsBool(set, u"PreferLongLatOrder", &prefers_longitude_first_, true);
 }
 

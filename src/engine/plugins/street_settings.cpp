@@ -21,7 +21,7 @@ ComPtr<ISpatialReference> ReadSpatialReferenceProperty(IPropertySet* set) {
 LocatorReference ReadLocatorReference(IPropertySet* set) {
   LocatorReference read{ReadSpatialReferenceProperty(set), {}};
   Check(GetSpatialReferenceInfo(read.reference.Get(), &read.unit));
-  if (!read.reference) Check(CreateWgs84SpatialReferenceFromWkt(read.reference.Out()));
+  if (!read.reference) read.reference = CreateWgs84SpatialReference();
   return read;
 }
 

@@ -268,8 +268,7 @@ HRESULT AddressLocatorBase::SetAddressColumns(const char16_t* columns) {
     const StringArray names =
         DelimitedList(ViewOf(columns), u",", /*trim=*/true, /*drop_empty=*/false);
     if (names.empty()) return properties_->RemoveProperty(kAddressColumns);
-    return properties_->SetProperty(
-        kAddressColumns, names.size() == 1 ? Variant(names[0]) : StringArrayToSafeArray(names));
+    return properties_->SetProperty(kAddressColumns, TextsToVariant(names));
   });
 }
 

@@ -177,9 +177,7 @@ HRESULT PropertySetFromNameValuePairs(std::span<const NameValuePair> pairs, IPro
     values.push_back(sorted[i]->second);
     const String& name = sorted[i]->first;
     if (i + 1 < sorted.size() && CompareNoCase(name, sorted[i + 1]->first) == 0) continue;
-    HRESULT hr = set->SetProperty(
-        name.c_str(), values.size() == 1 ? Variant(values[0]) : StringArrayToSafeArray(values));
-    if (Failed(hr)) return hr;
+    if (HRESULT hr = set->SetProperty(name.c_str(), TextsToVariant(values)); Failed(hr)) return hr;
     values.clear();
   }
   return S_OK;

@@ -29,6 +29,14 @@ bool SplitKeyValue(std::u16string_view item, std::u16string_view* key, std::u16s
 // The text without its first and last unit when these are the two given ones.
 std::u16string_view TakeOff(std::u16string_view text, char16_t first, char16_t last);
 
+// For sets and maps whose texts do not differ by letter case alone.
+struct LessNoCase {
+  using is_transparent = void;  // looks up views, too
+  bool operator()(std::u16string_view a, std::u16string_view b) const {
+    return CompareNoCase(a, b) < 0;
+  }
+};
+
 // {u"a", u"b"} and u", " give "a, b".
 String Join(std::span<const String> texts, std::u16string_view between);
 

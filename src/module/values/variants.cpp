@@ -40,6 +40,10 @@ Variant StringArrayToSafeArray(const StringArray& texts) {
   return array;
 }
 
+Variant TextsToVariant(const StringArray& texts) {
+  return texts.size() == 1 ? Variant(texts[0]) : StringArrayToSafeArray(texts);
+}
+
 Variant StringToVariantChunked(std::u16string_view text) {
   constexpr size_t kPiece = 254;
   if (text.size() <= kPiece) return Variant(text);

@@ -36,6 +36,8 @@ ComPtr<I> ObjectOf(const VARIANT& value) {
 }
 
 Variant StringArrayToSafeArray(const StringArray& texts);
+// One text as itself, any other number of them as an array.
+Variant TextsToVariant(const StringArray& texts);
 
 // Long texts are stored in pieces: from 255 units on as an array of texts of at most 254 units, of
 // which the last may be empty.

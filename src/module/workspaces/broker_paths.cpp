@@ -17,8 +17,7 @@ void ChangeBrokerPaths(IPropertySet* properties, const std::function<void(String
       path = TakeOff(path, u'"', u'"');
       change(&path);
     }
-    Check(properties->SetProperty(
-        name, paths.size() == 1 ? Variant(paths[0]) : StringArrayToSafeArray(paths)));
+    Check(properties->SetProperty(name, TextsToVariant(paths)));
   }
 }
 

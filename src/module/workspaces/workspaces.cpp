@@ -35,13 +35,10 @@ GUID GetFactoryClass(IWorkspaceName* name) {
   return clsid;
 }
 
-HRESULT GetWorkspaceFactoryClass(IWorkspace* workspace, GUID* out) {
-  *out = GUID{};
-  if (!workspace) return E_INVALIDARG;
+GUID GetFactoryClass(IWorkspace* workspace) {
   ComPtr<IWorkspaceName> name;
-  if (const HRESULT hr = workspace->GetWorkspaceName(name.Out()); Failed(hr)) return hr;
-  *out = GetFactoryClass(name.Get());
-  return *out == GUID{} ? E_FAIL : S_OK;
+  if (workspace) workspace->GetWorkspaceName(name.Out());
+  return GetFactoryClass(name.Get());
 }
 
 int32_t GetWorkspaceKind(ILocatorName* name) {
@@ -63,10 +60,8 @@ bool IsPersonalGeodatabaseWorkspace(ILocatorName* name) {
 bool IsInPersonalGeodatabase(IUnknown* table) {
   const ComPtr<IDataset> dataset = QueryFor<IDataset>(table);
   ComPtr<IWorkspace> workspace;
-  GUID factory;
   return dataset && Succeeded(dataset->GetWorkspace(workspace.Out())) &&
-         Succeeded(GetWorkspaceFactoryClass(workspace.Get(), &factory)) &&
-         factory == kPersonalWorkspaceFactoryClass;
+         GetFactoryClass(workspace.Get()) == kPersonalWorkspaceFactoryClass;
 }
 
 namespace {
@@ -105,8 +100,8 @@ bool IsSameLocatorWorkspace(IUnknown* a, IUnknown* b) {
   }
   if (path_a == path_b) return true;
   String place_a, place_b;  // a folder has many paths
-  return !path_a.IsEmpty() && !path_b.IsEmpty() && GetFileIdentity(path_a, &place_a) &&
-         GetFileIdentity(path_b, &place_b) && place_a == place_b;
+  return GetFileIdentity(path_a, &place_a) && GetFileIdentity(path_b, &place_b) &&
+         place_a == place_b;
 }
 
 HRESULT CreateNameObject(IUnknown* table, String* path) {

@@ -23,7 +23,7 @@ struct IWorkspaceName;
 bool HoldsLocatorRecords(IWorkspace* workspace);
 // The class of the factory that opens the workspace; zero when it cannot be told.
 GUID GetFactoryClass(IWorkspaceName* name);
-HRESULT GetWorkspaceFactoryClass(IWorkspace* workspace, GUID* out);
+GUID GetFactoryClass(IWorkspace* workspace);
 // The ILocatorWorkspaceName::Kind of where a locator lies; kNothing for one without a workspace. Throws a StatusError.
 int32_t GetWorkspaceKind(ILocatorName* name);
 // Whether the locator lies in a personal geodatabase. False for null and for what cannot be told.

@@ -941,18 +941,13 @@ void CheckOpen(int file, const String& path) {
 
 }  // namespace
 
-CFile::CFile(CFile&& other) noexcept
-    : file_(std::move(other.file_)),
-      position_(std::exchange(other.position_, 0)),
-      path_(std::move(other.path_)) {}
+CFile::CFile(CFile&& other) noexcept = default;
 
 CFile& CFile::operator=(CFile&& other) noexcept {
-  if (this != &other) {
-    Abort();
-    file_ = std::move(other.file_);
-    position_ = std::exchange(other.position_, 0);
-    path_ = std::move(other.path_);
-  }
+  Abort();
+  file_ = std::move(other.file_);
+  position_ = other.position_;
+  path_ = std::move(other.path_);
   return *this;
 }
 
@@ -1018,13 +1013,11 @@ uint32_t CFile::ReadAt(uint64_t offset, void* buffer, uint32_t count) const {
   CheckOpen(file_, path_);
   uint32_t done = 0;
   while (done < count) {
-    const ssize_t got =
-        pread(file_, static_cast<char*>(buffer) + done, count - done, offset + done);
+    const ssize_t got = Retry([&] {
+      return pread(file_, static_cast<char*>(buffer) + done, count - done, offset + done);
+    });
+    if (got < 0) ThrowFileError(errno, path_);
     if (got == 0) break;
-    if (got < 0) {
-      if (errno == EINTR) continue;
-      ThrowFileError(errno, path_);
-    }
     done += got;
   }
   return done;
@@ -1034,13 +1027,10 @@ void CFile::Write(const void* bytes, size_t count) {
   CheckOpen(file_, path_);
   size_t done = 0;
   while (done < count) {
-    const ssize_t put =
-        pwrite(file_, static_cast<const char*>(bytes) + done, count - done, position_);
-    if (put < 0) {
-      if (errno == EINTR) continue;
-      ThrowFileError(errno, path_);
-    }
-    if (put == 0) ThrowFileError(ENOSPC, path_);
+    const ssize_t put = Retry([&] {
+      return pwrite(file_, static_cast<const char*>(bytes) + done, count - done, position_);
+    });
+    if (put <= 0) ThrowFileError(put < 0 ? errno : ENOSPC, path_);
     done += put;
     position_ += put;
   }

@@ -41,6 +41,14 @@ String BuildQualifiedLocatorName(const LocInfoBase& entry) {
   return entry.GetOwner().empty() ? entry.GetName() : entry.GetOwner() + u"." + entry.GetName();
 }
 
+void AttachWorkspaceName(ILocatorWorkspace* workspace, IUnknown* locator) {
+  const auto dataset = QueryFor<ILocatorDatasetImpl>(locator);
+  if (!dataset) return;
+  ComPtr<ILocatorWorkspaceName> name;
+  Check(workspace->GetLocatorWorkspaceName(name.Out()));
+  Check(dataset->SetLocatorWorkspaceName(name.Get()));
+}
+
 LocInfoBase::LocInfoBase(ILocatorWorkspace* workspace)
     : workspace_(workspace), properties_(NewPropertySet()) {}
 
@@ -82,11 +90,7 @@ ComPtr<ILocatorImpl> LocInfoBase::Open() {
   ComPtr<ILocatorImpl> locator = MakeLocator(properties.Get());
   if (!locator) throw StatusError{kNoLocatorMade};
   AddWorkspaceProperties(properties.Get());
-  if (ComPtr<ILocatorDatasetImpl> dataset = locator.As<ILocatorDatasetImpl>()) {
-    ComPtr<ILocatorWorkspaceName> workspace;
-    Check(workspace_->GetLocatorWorkspaceName(workspace.Out()));
-    Check(dataset->SetLocatorWorkspaceName(workspace.Get()));
-  }
+  AttachWorkspaceName(workspace_, locator.Get());
   Check(locator->SetName(BuildQualifiedLocatorName(*this).c_str()));
   Check(locator->SetCategory(category_.c_str()));
   ComPtr<ILocator> identity = locator.As<ILocator>();

@@ -99,6 +99,8 @@ class LocInfoBase {
 
 // "owner.name", or the name alone when it has no owner.
 String BuildQualifiedLocatorName(const LocInfoBase& entry);
+// Tells an open locator where it lies, unless its class keeps no place.
+void AttachWorkspaceName(ILocatorWorkspace* workspace, IUnknown* locator);
 
 }  // namespace Vrel
 

@@ -164,14 +164,6 @@ HRESULT LocWks::GetLocatorStyle(const char16_t* name, ILocatorStyle** out) {
   return OpenEntry(LocInfoBase::kStyle, name, out);
 }
 
-void LocWks::AttachWorkspaceName(IUnknown* locator) {
-  ComPtr<ILocatorDatasetImpl> dataset = QueryFor<ILocatorDatasetImpl>(locator);
-  if (!dataset) return;
-  ComPtr<ILocatorWorkspaceName> name;
-  Check(GetLocatorWorkspaceName(name.Out()));
-  Check(dataset->SetLocatorWorkspaceName(name.Get()));
-}
-
 HRESULT LocWks::HasCompleterFormat(const char16_t*, VARIANT_BOOL* out) {
   if (!out) return Refused(E_POINTER);
   *out = VARIANT_FALSE;

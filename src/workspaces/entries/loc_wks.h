@@ -169,7 +169,6 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   // GetEntry for a change: claims the locator, then looks it up again.
   ClaimedEntry ClaimEntry(int32_t type, const String& qualified_name, const String& new_name = {});
   ComPtr<ILocatorName> MakeLocatorName(const LocInfoBase& entry);
-  void AttachWorkspaceName(IUnknown* locator);
   // Whether the metadata of locators lie with their index tables.
   static bool UsesIndexTableForMetadata(IWorkspace* workspace);
 

@@ -283,7 +283,7 @@ void LocWks::CheckDefinition(const String& name, IPropertySet* properties) {
 
 // The style itself builds the index of the locator that is made from it.
 void LocWks::BuildFromStyle(const Addition& addition, IPropertySet* properties) {
-  AttachWorkspaceName(addition.object);
+  AttachWorkspaceName(this, addition.object);
   MakePathsRelative(properties);
   StampBuild(properties);
   ComPtr<ILocatorImpl> style = QueryFor<ILocatorImpl>(addition.object);

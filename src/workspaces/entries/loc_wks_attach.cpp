@@ -152,7 +152,7 @@ HRESULT LocWks::AttachLocator(ILocator* locator, ITable* table, ITable* input,
     DescribeTable(u"Out", output, table, output_fields, output_key, properties.Get());
     Check(stored->SetProperties(properties.Get()));
     // One of another workspace stays there: else it would no longer find its index.
-    if (!WorkspaceNameOf(locator)) AttachWorkspaceName(locator);
+    if (!WorkspaceNameOf(locator)) AttachWorkspaceName(this, locator);
     WriteRematchMetadata(table, locator, properties.Get());
     return S_OK;
   });

@@ -81,8 +81,7 @@ void SetPropertyFromTexts(IPropertySet* target, const String& name, StringArray 
       text = text.substr(1, text.size() - 2);
     }
   }
-  Check(target->SetProperty(name.c_str(),
-                            texts.size() == 1 ? Variant(texts[0]) : StringArrayToSafeArray(texts)));
+  Check(target->SetProperty(name.c_str(), TextsToVariant(texts)));
 }
 
 }  // namespace

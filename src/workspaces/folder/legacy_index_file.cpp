@@ -142,10 +142,6 @@ class LegacySource {
   void Put(const String& name, const Variant& value) {
     Check(set_->SetProperty(name.c_str(), value));
   }
-  void PutList(const String& name, const StringArray& texts) {
-    Check(set_->SetProperty(name.c_str(),
-                            texts.size() == 1 ? Variant(texts[0]) : StringArrayToSafeArray(texts)));
-  }
 
   const String path_;
   Dump dump_;
@@ -162,7 +158,9 @@ void LegacySource::WriteProperties(IPropertySet* set) {
   const std::vector<int32_t> intersection_queries = table_.Numbers(u"IntQueryList");
   const bool intersections = !table_.Text(u"IntStanRules").empty();
   Put(u"Version", dump_.version);
-  KeyZone().empty() ? Put(u"MKeyField", u"XX") : PutList(u"MKeyField", {u"XX", KeyZone()});
+  StringArray keys = {u"XX"};
+  if (!KeyZone().empty()) keys.push_back(KeyZone());
+  Put(u"MKeyField", TextsToVariant(keys));
   Put(u"IsKD3x", u"TRUE");
   Put(u"SupportIntersections", intersections ? u"TRUE" : u"FALSE");
   Put(u"FileMAT", table_.Text(u"MatchRules"));
@@ -186,7 +184,7 @@ void LegacySource::WriteProperties(IPropertySet* set) {
     }
   }
   columns.insert(columns.end(), {u"ID", u"Shape"});
-  PutList(u"RD.Table1.Column", columns);
+  Put(u"RD.Table1.Column", TextsToVariant(columns));
   WriteIndexes();
   WriteQuery(u"Query", u"Query1", fields_, queries_);
   if (intersections) {
@@ -215,7 +213,7 @@ void LegacySource::WriteIndexes() {
   }
   Put(u"RD.IndexFile", u"IdxFile1");
   Put(u"RD.IdxFile1.CLSID", u"{F48F9A46-F624-11d3-AB54-00C04FA379E3}");
-  PutList(u"RD.IdxFile1.Index", texts);
+  Put(u"RD.IdxFile1.Index", TextsToVariant(texts));
   if (!rounded_.empty()) Put(u"RD.Func", u"RoundHN,LocationQueryEngine,RoundHN,\"\"");
 }
 
@@ -227,7 +225,7 @@ void LegacySource::WriteQuery(const String& key, const String& name, Numbers fie
     columns.push_back(FieldName(field) + u",Table1." + FieldName(field));
   }
   columns.insert(columns.end(), {u"ID,Table1.ID", u"Shape,Table1.Shape"});
-  PutList(u"RD." + name + u".MF", columns);
+  Put(u"RD." + name + u".MF", TextsToVariant(columns));
 
   String where;
   for (int32_t number : queries) {

@@ -54,102 +54,99 @@ void ForEachProperty(std::string_view text, char separator, Visit&& visit) {
 
 struct Section {
   std::u16string_view key;
-  int32_t order;
   const char* title = nullptr;
 };
 
-// A property belongs to the row of its key, else to that of its key without the last ".part".
+// In the order of the file. A property belongs to the row of its key, else to that of its key without the last ".part".
 constexpr Section kSections[] = {
-    {u"Version", 0},
-    {u"UseRelativePaths", 1},
-    {u"CLSID", 5, "Properties Required by Tolvane"},
-    {u"Tolvane::CLSID", 6},
-    {u"RUL::CLSID", 7},
-    {u"UICLSID", 10},
-    {u"Fields", 20},
-    {u"FieldAliases", 30},
-    {u"FieldNames", 40},
-    {u"FieldsRequired", 50},
-    {u"FieldSizes", 60},
-    {u"Locator", 70, "Fundamental Locator Properties"},
-    {u"Query", 80},
-    {u"DBEnv", 90},
-    {u"Tolvane::DBEnv", 91},
-    {u"RUL::DBEnv", 92},
-    {u"MKeyField", 100},
-    {u"SupportIntersections", 110},
-    {u"Interpolate", 120},
-    {u"FileMAT", 130, "Vrel Geocoder Optional Properties"},
-    {u"FileSTN", 140},
-    {u"IntFileMAT", 150},
-    {u"IntFileSTN", 160},
-    {u"IntersectionConnectors", 170, "Vrel Geocoder Misc Optional Properties"},
-    {u"MinimumMatchScore", 180},
-    {u"MinimumCandidateScore", 190},
-    {u"EndOffset", 200},
-    {u"SideOffset", 210},
-    {u"SideOffsetUnits", 220},
-    {u"SpellingSensitivity", 230},
-    {u"MatchIfScoresTie", 240},
-    {u"WriteXYCoordFields", 250},
-    {u"WriteStandardizedAddressField", 260},
-    {u"WriteReferenceIDField", 270},
-    {u"WritePercentAlongField", 280},
-    {u"MKeyAlias", 290,
+    {u"Version"},
+    {u"UseRelativePaths"},
+    {u"CLSID", "Properties Required by Tolvane"},
+    {u"Tolvane::CLSID"},
+    {u"RUL::CLSID"},
+    {u"UICLSID"},
+    {u"Fields"},
+    {u"FieldAliases"},
+    {u"FieldNames"},
+    {u"FieldsRequired"},
+    {u"FieldSizes"},
+    {u"Locator", "Fundamental Locator Properties"},
+    {u"Query"},
+    {u"DBEnv"},
+    {u"Tolvane::DBEnv"},
+    {u"RUL::DBEnv"},
+    {u"MKeyField"},
+    {u"SupportIntersections"},
+    {u"Interpolate"},
+    {u"FileMAT", "Vrel Geocoder Optional Properties"},
+    {u"FileSTN"},
+    {u"IntFileMAT"},
+    {u"IntFileSTN"},
+    {u"IntersectionConnectors", "Vrel Geocoder Misc Optional Properties"},
+    {u"MinimumMatchScore"},
+    {u"MinimumCandidateScore"},
+    {u"EndOffset"},
+    {u"SideOffset"},
+    {u"SideOffsetUnits"},
+    {u"SpellingSensitivity"},
+    {u"MatchIfScoresTie"},
+    {u"WriteXYCoordFields"},
+    {u"WriteStandardizedAddressField"},
+    {u"WriteReferenceIDField"},
+    {u"WritePercentAlongField"},
+    {u"MKeyAlias",
      "Vrel Geocoder Specific - aliases for standardization fields\r\n"
      ";  (Names shown on the Geocoding Interactive Review Dialog)"},
-    {u"RD.Table", 310, "Reference Data Properties"},
-    {u"RD.Table1", 320},
-    {u"RD.Table2", 330},
-    {u"RD.Table3", 340},
-    {u"RD.IdxTable", 350, "Index tables"},
-    {u"RD.IdxTable1", 360},
-    {u"RD.IdxTable2", 370},
-    {u"RD.IndexFile", 380, "Index file"},
-    {u"RD.IdxFile1", 390},
-    {u"RD.IndexFileName", 400},
-    {u"RD.Query", 410, "Queries"},
-    {u"RD.LeftIntsecQuery", 420},
-    {u"RD.RightIntsecQuery", 430},
-    {u"RD.Query1.Where", 440, "Address Queries"},
-    {u"RD.Query1", 441},
-    {u"RD.Query2.Where", 450},
-    {u"RD.Query2", 451},
-    {u"RD.ILQuery.Where", 460, "Intersection Queries"},
-    {u"RD.ILQuery", 461},
-    {u"RD.ILQuery1.Where", 470},
-    {u"RD.ILQuery1", 471},
-    {u"RD.ILQuery2.Where", 480},
-    {u"RD.ILQuery2", 481},
-    {u"RD.IRQuery.Where", 490},
-    {u"RD.IRQuery", 491},
-    {u"RD.IRQuery1.Where", 500},
-    {u"RD.IRQuery1", 501},
-    {u"RD.IRQuery2.Where", 510},
-    {u"RD.IRQuery2", 511},
-    {u"RD.Val", 520, "Actual Reference Data values"},
-    {u"RD.WorkspaceString", 521},
-    {u"RD.Func", 530, "Indexing functions"},
-    {u"RD.LocatorIndex", 532, "Locator Index (LOX) File"},
-    {u"RD.Lox1", 534},
-    {u"RD.Lox2", 536},
-    {u"RD", 540},
-    {u"CL.Locator", 600, "Composite Locator Properties"},
-    {u"CL.SR", 610},
-    {u"CL.SkipBadLocators", 620},
-    {u"CL", 630},
+    {u"RD.Table", "Reference Data Properties"},
+    {u"RD.Table1"},
+    {u"RD.Table2"},
+    {u"RD.Table3"},
+    {u"RD.IdxTable", "Index tables"},
+    {u"RD.IdxTable1"},
+    {u"RD.IdxTable2"},
+    {u"RD.IndexFile", "Index file"},
+    {u"RD.IdxFile1"},
+    {u"RD.IndexFileName"},
+    {u"RD.Query", "Queries"},
+    {u"RD.LeftIntsecQuery"},
+    {u"RD.RightIntsecQuery"},
+    {u"RD.Query1.Where", "Address Queries"},
+    {u"RD.Query1"},
+    {u"RD.Query2.Where"},
+    {u"RD.Query2"},
+    {u"RD.ILQuery.Where", "Intersection Queries"},
+    {u"RD.ILQuery"},
+    {u"RD.ILQuery1.Where"},
+    {u"RD.ILQuery1"},
+    {u"RD.ILQuery2.Where"},
+    {u"RD.ILQuery2"},
+    {u"RD.IRQuery.Where"},
+    {u"RD.IRQuery"},
+    {u"RD.IRQuery1.Where"},
+    {u"RD.IRQuery1"},
+    {u"RD.IRQuery2.Where"},
+    {u"RD.IRQuery2"},
+    {u"RD.Val", "Actual Reference Data values"},
+    {u"RD.WorkspaceString"},
+    {u"RD.Func", "Indexing functions"},
+    {u"RD.LocatorIndex", "Locator Index (LOX) File"},
+    {u"RD.Lox1"},
+    {u"RD.Lox2"},
+    {u"RD"},
+    {u"CL.Locator", "Composite Locator Properties"},
+    {u"CL.SR"},
+    {u"CL.SkipBadLocators"},
+    {u"CL"},
+    {u""},  // keys without a row
 };
-// Keys without a row come last.
-constexpr Section kNoSection = {u"", INT32_MAX};
 
-const Section& LookupFileSection(std::u16string_view key) {
+const Section* LookupFileSection(std::u16string_view key) {
   for (;;) {
     for (const Section& section : kSections) {
-      if (CompareNoCase(section.key, key) == 0) return section;
+      if (CompareNoCase(section.key, key) == 0) return &section;
     }
     const size_t dot = key.rfind(u'.');
-    if (dot == key.npos || dot == 1) return kNoSection;
-    key = key.substr(0, dot);
+    key = key.substr(0, dot == key.npos ? 0 : dot);
   }
 }
 
@@ -163,12 +160,12 @@ std::vector<FileProperty> SortProperties(std::span<const NameValuePair> pairs) {
   std::vector<FileProperty> sorted;
   for (const auto& [key, value] : pairs) {
     if (sorted.empty() || sorted.back().key != key) {
-      sorted.push_back({key, &LookupFileSection(key), {}});
+      sorted.push_back({key, LookupFileSection(key), {}});
     }
     sorted.back().values.push_back(value);
   }
   std::sort(sorted.begin(), sorted.end(), [](const FileProperty& a, const FileProperty& b) {
-    return std::tie(a.section->order, a.key) < std::tie(b.section->order, b.key);
+    return std::tie(a.section, a.key) < std::tie(b.section, b.key);
   });
   return sorted;
 }
@@ -285,13 +282,13 @@ HRESULT WriteLocatorFile(const String& path, const String& category, const Strin
   text += kLineEnd;
   const std::vector<FileProperty> sorted = SortProperties(pairs);
   bool needs_blank = true;
-  int32_t last_header = -1;
+  const Section* last_header = nullptr;
   for (size_t i = 0; i < sorted.size(); ++i) {
     const auto& [key, section, values] = sorted[i];
     if (CompareNoCase(key, kEncodingKey) == 0) continue;
-    if (section->title && section->order > last_header) {
+    if (section->title && section != last_header) {
       AddHeader(&text, section->title);
-      last_header = section->order;
+      last_header = section;
       needs_blank = true;
     }
     if (needs_blank || values.size() > 1 || (i > 0 && StandApart(sorted[i - 1].key, key))) {

@@ -52,6 +52,13 @@ String FindFile(const String& folder, std::u16string_view name) {
 
 }  // namespace
 
+std::u16string_view StripOwnerPrefix(std::u16string_view name) {
+  const String prefix = GetUserName() + u".";
+  const bool is_own =
+      name.size() > prefix.size() && CompareNoCase(name.substr(0, prefix.size()), prefix) == 0;
+  return is_own ? name.substr(prefix.size()) : name;
+}
+
 StringArray LocatorFileSet::ListAll(int32_t kind) const {
   LocatorFolders folders = folders_;
   if (IsSameFolder(folders.user, folders.system)) folders.user.clear();
@@ -81,14 +88,13 @@ String LocatorFileSet::FindNamed(int32_t kind, std::u16string_view name) const {
     const String path = FindFile(folders_.workspace, name);
     if (!path.empty() && IsLegacyLocator(path)) return path;
   }
-  const String prefix = GetUserName() + u".";
-  const bool is_own = CompareNoCase(name.substr(0, prefix.size()), prefix) == 0;
+  const std::u16string_view own_name = StripOwnerPrefix(name);
   for (const auto& [other_kind, extension] :
        {std::pair{ILocatorWorkspace::kStyles, u".loc"}, {ILocatorWorkspace::kLocators, u".lot"}}) {
     if (kind == other_kind) continue;
     String path = FindFile(folders_.workspace, String(name) + extension);
-    if (path.empty() && is_own) {
-      path = FindFile(folders_.user, String(name.substr(prefix.size())) + extension);
+    if (path.empty() && own_name != name) {
+      path = FindFile(folders_.user, String(own_name) + extension);
     }
     if (path.empty()) path = FindFile(folders_.system, String(name) + extension);
     if (!path.empty()) return path;

@@ -20,6 +20,9 @@ struct LocatorFolders {
   const String& OfNew() const { return user.empty() ? workspace : user; }
 };
 
+// A name without the process's user and a dot in front.
+std::u16string_view StripOwnerPrefix(std::u16string_view name);
+
 class LocatorFileSet {
  public:
   explicit LocatorFileSet(LocatorFolders folders) : folders_(std::move(folders)) {}

@@ -38,14 +38,6 @@ ComPtr<IWorkspace> OpenFolder(const String& folder) {
   return workspace;
 }
 
-// A name without the process's user and a dot in front.
-std::u16string_view StripOwnerPrefix(std::u16string_view name) {
-  const String prefix = GetUserName() + u".";
-  const bool is_own =
-      name.size() > prefix.size() && CompareNoCase(name.substr(0, prefix.size()), prefix) == 0;
-  return is_own ? name.substr(prefix.size()) : name;
-}
-
 }  // namespace
 
 ComPtr<LocatorWorkspace> LocatorWorkspace::Open(std::u16string_view path) {
@@ -150,7 +142,7 @@ HRESULT LocatorWorkspace::GetLocators(int32_t kind, const char16_t* category, IE
     if (styles.empty()) return entries.CopyTo(out);
     LocatorEnumerator::Items locators = ItemsOf(entries.Get());
     for (const ComPtr<ILocator>& style : styles) {
-      AttachWorkspaceName(style.Get());
+      AttachWorkspaceName(this, style.Get());
       locators.push_back(style);
     }
     *out = MakeObject<LocatorEnumerator>(std::move(locators)).Detach();
@@ -172,7 +164,7 @@ HRESULT LocatorWorkspace::GetLocatorStyle(const char16_t* name, ILocatorStyle** 
       return FailWith(kLocatorNotFound, reason);
     }
     SetErrorInfo(nullptr);
-    AttachWorkspaceName(style.Get());
+    AttachWorkspaceName(this, style.Get());
     return style->QueryInterface(ILocatorStyle::kIid, reinterpret_cast<void**>(out));
   });
 }

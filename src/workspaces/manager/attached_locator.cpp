@@ -169,9 +169,7 @@ ComPtr<ILocator> OpenLocatorOfMetadata(ITable* table, LocatorManager* manager,
   Check(workspace.As<ILocatorWorkspaceImpl>()->SplitName(qualified_name.c_str(), owner.Out(),
                                                          name.Out()));
   const ComPtr<ILocatorImpl> locator = MakeLocator(properties.Get(), *manager);
-  if (const auto dataset = locator.As<ILocatorDatasetImpl>()) {
-    Check(dataset->SetLocatorWorkspaceName(workspace_name.Get()));
-  }
+  AttachWorkspaceName(workspace.Get(), locator.Get());
   Check(locator->SetName(name.c_str()));
   Check(locator->SetCategory(category.c_str()));
   Check(locator.As<ILocator>()->SetDescription(description.c_str()));

@@ -22,6 +22,7 @@
 #include "platform/geoprocessing/values.h"
 #include "platform/system/files.h"
 #include "platform/system/process.h"
+#include "workspaces/folder/locator_file_set.h"
 #include "workspaces/names/locator_workspace_name.h"
 
 namespace Vrel {
@@ -229,10 +230,7 @@ LocatorCatalogPathParser::Target LocatorCatalogPathParser::Read(const String& pa
   if (!FolderExists(folder)) throw StatusError{E_FAIL};
   if (FileSystemPath::EqualNoCase(folder, GetDefaultLocatorFolder(/*per_machine=*/false))) {
     // The default workspace, where the user's locators are named "<user>.N".
-    const String prefix = GetUserName() + u".";
-    if (CompareNoCase(target.locator.substr(0, prefix.size()), prefix) != 0) {
-      target.locator = prefix + target.locator;
-    }
+    target.locator = GetUserName() + u"." + String(StripOwnerPrefix(target.locator));
     folder.clear();
   }
   target.workspace = MakeObject<LocatorWorkspaceName>();

@@ -85,7 +85,7 @@ TEST(Wgs84, IsKnownByItsCodeAndRange) {
   EXPECT_EQ(range[1], 400);
   EXPECT_EQ(range[2], -400);
   EXPECT_EQ(range[3], 400);
-  EXPECT_EQ(CreateWgs84SpatialReferenceFromWkt(nullptr), E_POINTER);
+  EXPECT_EQ(MakeSpatialReference(kWgs84Text, nullptr), E_POINTER);
 }
 
 }  // namespace

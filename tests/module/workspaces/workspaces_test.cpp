@@ -84,10 +84,8 @@ TEST(Workspaces, AreTheSame) {
   EXPECT_TRUE(IsSameLocatorWorkspace(MakeObject<Folder>(here.c_str()).Get(),
                                      MakeObject<Folder>(link.c_str()).Get()));
 
-  GUID factory;
-  EXPECT_EQ(GetWorkspaceFactoryClass(b.Get(), &factory), S_OK);
-  EXPECT_EQ(factory, kFileWorkspaceFactoryClass);
-  EXPECT_EQ(GetWorkspaceFactoryClass(nullptr, &factory), E_INVALIDARG);
+  EXPECT_EQ(GetFactoryClass(b.Get()), kFileWorkspaceFactoryClass);
+  EXPECT_EQ(GetFactoryClass(static_cast<IWorkspace*>(nullptr)), GUID{});
 }
 
 // ---- Where the locators of a table's workspace are ---------------------------------------------
