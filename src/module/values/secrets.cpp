@@ -75,28 +75,21 @@ bool HoldsConnection(std::u16string_view name) {
 
 // Whoever writes such a text by hand may give a password: "Type=Remote;Conn=(ConnProps=(URL=…;PASSWORD=…))".
 HRESULT HidePasswordOfConnection(const char16_t*, const Variant& text, Variant* value) {
-  String place = ToText(text);
-  if (FindNoCase(place, u"ConnectionFile") != place.npos) return S_OK;  // it adds addresses
-  size_t at = FindNoCase(place, u"PASSWORD");
-  while (at != place.npos && (at == 0 || String(u"(; ").find(place[at - 1]) == String::npos)) {
-    at = FindNoCase(place, u"PASSWORD", at + 1);
+  String place = ToText(text), inner = place;
+  ComPtr<IPropertySet> read;
+  Variant found;
+  for (const char16_t* part : {u"Wks", u"Conn", u"ConnProps"}) {
+    if (Failed(ReadConnectionText(inner.c_str(), read.Out()))) return S_OK;
+    GetPropertyAsString(read.Get(), part, &inner, String(inner));
   }
-  if (at == place.npos) return S_OK;
-  size_t begin = at, end = at;  // of all between the same parentheses
-  for (int depth = 0; begin > 0; --begin) {
-    if (place[begin - 1] == u')') ++depth;
-    if (place[begin - 1] == u'(' && depth-- == 0) break;
+  if (inner == place || Failed(ReadConnectionText(inner.c_str(), read.Out())) ||
+      read->GetProperty(u"PASSWORD", found.Out()) != S_OK ||
+      read->GetProperty(u"ConnectionFile", found.Out()) == S_OK) {  // it adds addresses
+    return S_OK;
   }
-  for (int depth = 0; end < place.size(); ++end) {
-    if (place[end] == u'(') ++depth;
-    if (place[end] == u')' && depth-- == 0) break;
-  }
-  ComPtr<IPropertySet> connection;
   BString hidden;
-  const String plain = place.substr(begin, end - begin);
-  if (Failed(ReadConnectionText(plain.c_str(), connection.Out()))) return S_OK;  // a folder's name
-  Check(WriteConnectionText(connection.Get(), hidden.Out()));
-  *value = StringToVariantChunked(place.replace(begin, end - begin, hidden.View()));
+  Check(WriteConnectionText(read.Get(), hidden.Out()));
+  *value = StringToVariantChunked(place.replace(place.find(inner), inner.size(), hidden.View()));
   return S_OK;
 }
 

@@ -72,15 +72,26 @@ TEST(Secrets, StandInTheTextsOfConnections) {
     setenv("XDG_DATA_HOME", home.Native().c_str(), 1);
     const String begin = u"Type=Remote;Conn=(ConnProps=(",
                  connection = u"URL=https://localhost/(a);USER=ann;";
-    const String folder = u"Type=Local;Path=\"My password=; password\"";
+    const String folder = u"Type=Local;Path=\"My password=; password\"",
+                 database =
+                     u"ProgID = vrelPlenvor.RulWorkspaceFactory.1; Conn = (DATABASE=/My "
+                     u"password=x/My ConnectionFile/a.gpkg;PASSWORD=",
+                 file = begin + u"ConnectionFile=city.srv;PASSWORD=x))";
     const ComPtr<IPropertySet> set = NewPropertySet();
     set->SetProperty(u"CL.World.LocWks",
                      Variant(begin + connection + u"Password=(open;Sesame);SERVERTYPE={{3}}1))"));
     set->SetProperty(u"CL.Town.LocWks", Variant(folder));
+    set->SetProperty(u"CL.City.LocWks", Variant(file));
+    set->SetProperty(u"RD.WorkspaceString", Variant(database + u"Sesame)"));
+    set->SetProperty(u"CL.Base.LocWks", Variant(u"Type=Database;Wks=(" + database + u"Sesame))"));
     ASSERT_EQ(EncryptSecrets(set.Get()), S_OK);
     const String stored = TextOf(set.Get(), u"CL.World.LocWks");
     EXPECT_EQ(stored.find(u"Sesame"), String::npos);
     EXPECT_EQ(TextOf(set.Get(), u"CL.Town.LocWks"), folder);
+    EXPECT_EQ(TextOf(set.Get(), u"CL.City.LocWks"), file);
+    for (const char16_t* name : {u"RD.WorkspaceString", u"CL.Base.LocWks"}) {
+      EXPECT_EQ(TextOf(set.Get(), name).find(u"Sesame"), String::npos) << ToUtf8(name);
+    }
     ASSERT_EQ(EncryptSecrets(set.Get()), S_OK);
     EXPECT_EQ(TextOf(set.Get(), u"CL.World.LocWks"), stored);
 
@@ -114,7 +125,7 @@ TEST(Secrets, OfServicesOnTheWebBelongToTheirAddress) {
         EXPECT_EQ(CopyPropertySet(stored, set.Out()), S_OK);
         EXPECT_EQ(set->SetProperty(each.address, address), S_OK);
         EXPECT_EQ(DecryptSecrets(set.Get()), S_OK);
-        EXPECT_EQ(GetPrefixedProperties(set.Get(), u"Tolvane", nullptr), S_OK);
+        EXPECT_EQ(GetPrefixedProperties(set.Get(), u"Tolvane", nullptr), S_FALSE);
         EXPECT_EQ(GetPropertyVariant(set.Get(), each.address).value, address);
         return TextOf(set.Get(), each.secret);
       };
