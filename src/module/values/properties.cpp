@@ -259,14 +259,15 @@ HRESULT GetPrefixedProperties(IPropertySet* set, const char16_t* prefix,
   PropertySetIterator all;
   if (HRESULT hr = all.Load(set); Failed(hr)) return hr;
   const String start = String(ViewOf(prefix)) + u"::";
+  HRESULT found = S_FALSE;
   for (size_t i = 0; i < all.Names().size(); ++i) {
     const std::u16string_view name = ViewOf(all.Names()[i]);
     if (CompareNoCase(name.substr(0, start.size()), start) != 0) continue;
     if (IsDeniedOverride(name)) continue;
-    HRESULT hr = set->SetProperty(all.Names()[i] + start.size(), all.Values()[i]);
-    if (Failed(hr)) return hr;
+    found = set->SetProperty(all.Names()[i] + start.size(), all.Values()[i]);
+    if (Failed(found)) return found;
   }
-  if (!class_prefix) return S_OK;
+  if (!class_prefix) return found;
   for (const char16_t* word : {prefix, class_prefix}) {
     Variant clsid;
     if (Failed(set->GetProperty((String(word) + u"::CLSID").c_str(), clsid.Out()))) continue;

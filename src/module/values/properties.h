@@ -103,7 +103,8 @@ class PropertySetIterator {
 };
 
 // Sets every property "<prefix>::<name>" again as "<name>", but those that IsDeniedOverride names. `class_prefix` is null
-// but for the entry itself, where "<prefix>::CLSID" and "<class_prefix>::CLSID" count as "CLSID".
+// but for the entry itself, where "<prefix>::CLSID" and "<class_prefix>::CLSID" count as "CLSID". Without it S_FALSE when
+// there are none.
 HRESULT GetPrefixedProperties(IPropertySet* set, const char16_t* prefix,
                               const char16_t* class_prefix);
 // Such names are for settings. What a locator is, and where it and all lies that it uses, its entry and the user have

@@ -1,5 +1,6 @@
 #include "workspaces/entries/reference_data.h"
 
+#include "engine/definition/data_source.h"
 #include "interfaces/locators/locator_build_options.h"
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/reference_data_tables.h"
@@ -47,15 +48,6 @@ void SetBuildText(IUnknown* locator, IWorkspace* workspace) {
   Check(options->SetGeodatabaseVersion(text.c_str()));
 }
 
-// Null for a workspace that is none of these.
-const char16_t* DefinitionPrefix(IWorkspace* workspace) {
-  constexpr const char16_t* kPrefixes[] = {u"RdOra", u"RdInf", u"RdSQL", u"RdDB2"};
-  ComPtr<IDatabaseKind> database = QueryFor<IDatabaseKind>(workspace);
-  int32_t kind = 0;
-  if (!database || Failed(database->GetKind(&kind))) return nullptr;
-  return kind >= 1 && kind <= 4 ? kPrefixes[kind - 1] : nullptr;
-}
-
 }  // namespace
 
 void ApplyReferenceDataDefinitions(IUnknown* locator) {
@@ -66,11 +58,19 @@ void ApplyReferenceDataDefinitions(IUnknown* locator) {
 
   ComPtr<IPropertySet> properties;
   Check(stored->GetProperties(properties.Out()));
-  Check(GetPrefixedProperties(properties.Get(), u"RdDef", nullptr));
-  if (const char16_t* prefix = DefinitionPrefix(workspace.Get())) {
-    Check(GetPrefixedProperties(properties.Get(), prefix, nullptr));
+  const String database = LE::GetDbmsKind(workspace.Get());
+  bool is_changed = false;  // else a locator that just matches a table need not take them
+  for (const auto& [kind, prefix] : {std::pair{database.c_str(), u"RdDef"},
+                                     {u"Oracle", u"RdOra"},
+                                     {u"Informix", u"RdInf"},
+                                     {u"MSSql", u"RdSQL"},
+                                     {u"DB2", u"RdDB2"}}) {
+    if (kind != database) continue;
+    const HRESULT hr = GetPrefixedProperties(properties.Get(), prefix, nullptr);
+    Check(hr);
+    is_changed |= hr == S_OK;
   }
-  Check(stored->SetProperties(properties.Get()));
+  if (is_changed) Check(stored->SetProperties(properties.Get()));
 }
 
 }  // namespace Vrel

@@ -210,7 +210,7 @@ TEST(Properties, PrefixesChangeNoChoice) {
         u"SafeLocatorName", u"LocatorWorkspaceString"}) {
     ComPtr<IPropertySet> set = NewSet({{(u"Ref::" + String(name)).c_str(), Variant(u"theirs")}});
     String text;
-    ASSERT_EQ(GetPrefixedProperties(set.Get(), u"Ref", nullptr), S_OK);
+    ASSERT_EQ(GetPrefixedProperties(set.Get(), u"Ref", nullptr), S_FALSE);
     EXPECT_NE(GetPropertyAsString(set.Get(), name, &text), S_OK) << ToUtf8(name);
   }
 }

@@ -31,6 +31,7 @@ class Everything final
     return CopyPropertySet(properties.Get(), out);
   }
   HRESULT SetProperties(IPropertySet* set) override {
+    if (is_busy) return E_ACCESSDENIED;
     properties = ComPtr<IPropertySet>(set);
     return S_OK;
   }
@@ -85,6 +86,7 @@ class Everything final
 
   ComPtr<IPropertySet> properties = NewPropertySet();
   int32_t kind = 0;
+  bool is_busy = false;  // with a table
   String version;
 
  private:
@@ -117,6 +119,7 @@ TEST(ReferenceData, GivesItsTextToALocatorWithoutOne) {
   for (const auto& [own, expected] : {std::pair{u"", u"database's"}, {u"own", u"own"}}) {
     const auto locator = MakeObject<Everything>();
     locator->version = own;
+    locator->is_busy = true;  // it is saved or copied all the same
     ApplyReferenceDataDefinitions(locator->Identity());
     EXPECT_EQ(expected, locator->version);
   }
