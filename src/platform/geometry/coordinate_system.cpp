@@ -300,14 +300,12 @@ bool NamesFile(std::string_view text) {
   return false;
 }
 
-// "nadgrids=http://…", or the same in quotes. PROJ asks no server here, but other programs do that get the description.
-// In names and remarks an address stands behind a bracket or a word.
+// For a text that PROJ has written: "nadgrids=http://…", or the same in quotes. PROJ asks no server here, but other
+// programs do that get the description. In names and remarks an address stands behind a bracket or a word.
 bool NamesServer(std::string_view text) {
-  for (size_t at = 0; (at = text.find("http", at + 1)) != text.npos;) {
-    const size_t before = text.find_last_not_of(" \t\r\n\"", at - 1);
-    if (before != text.npos && std::string_view("=@,").find(text[before]) != text.npos) return true;
-  }
-  return false;
+  return std::ranges::any_of(
+      std::initializer_list<const char*>{"=http", "@http", ",http", ",\"http"},
+      [&](const char* begin) { return text.find(begin) != text.npos; });
 }
 
 // PROJ follows what stands in another description by recursion, however deep. True ones have a dozen
@@ -413,7 +411,7 @@ SystemPtr FindSystem(std::u16string_view text) {
     return table.Add(std::move(system));
   }
   ProjStore& store = ThreadStore();
-  if (IsTooLarge(system->proj_text) || NamesServer(system->proj_text)) return nullptr;
+  if (IsTooLarge(system->proj_text)) return nullptr;
   if (NamesFile(system->proj_text)) {
     if (text.find(u"init=") != text.npos) return nullptr;  // codes of PROJ's own files have no path
     system->files = OnBehalfOf::Current();
@@ -429,9 +427,9 @@ SystemPtr FindSystem(std::u16string_view text) {
   if (!crs || !proj_is_crs(crs.get())) return nullptr;
   ReadKind(store.context(), crs.get(), system.get());
   system->factory_code = FindFactoryCode(store.context(), crs.get());
-  const SystemPtr shared = system->files ? system : table.Add(system);
-  store.Keep(shared, std::move(crs));
-  return shared;
+  store.Keep(system, std::move(crs));
+  if (NamesServer(store.WellKnownText(system, 2))) return nullptr;
+  return system->files ? system : table.Add(system);
 }
 
 bool AreEquivalent(const SystemPtr& a, const SystemPtr& b) {

@@ -115,6 +115,7 @@ TEST(Reference, NamesNoFileAndNoServer) {
   for (const String& text :
        {u"+" + init, init, u"+type=crs +" + init, projected,
         shifted + u"\n\t\"http://localhost/g.gsb\"]]]",
+        shifted + u"\v“http://localhost/g.gsb”]]]",  // PROJ takes these quotes, too
         String(u"+proj=longlat +ellps=bessel +nadgrids=@http://localhost/g.tif")}) {
     Reference reference;
     EXPECT_EQ(MakeSpatialReference(text.c_str(), reference.Out()), E_INVALIDARG) << ToUtf8(text);
