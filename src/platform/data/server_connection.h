@@ -6,7 +6,8 @@
 //
 // Keys: URL, MACHINE, CONNECTIONTYPE (1 local, 2 internet), USER, PASSWORD, HIDEUSERPROPERTY,
 // CONNECTIONMODE, SERVERTYPE, UseSSOIdentityIfPortalOwned, TOKENPROVIDERTYPE, restUrl,
-// TokenServiceUrl, HTTPTIMEOUT (seconds).
+// TokenServiceUrl, HTTPTIMEOUT (seconds). A file from others may hold any of them: whoever connects asks the portal itself
+// whether it owns all the addresses, before they get the user's identity.
 #ifndef PLATFORM_DATA_SERVER_CONNECTION_H_
 #define PLATFORM_DATA_SERVER_CONNECTION_H_
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "interfaces/locators/locator.h"
+#include "interfaces/locators/locator_dataset.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "module/com/enum_string.h"
@@ -305,11 +306,13 @@ HRESULT LocatorManager::GetOnlineServiceInfo(IUnknown* object, BSTR* text, BSTR*
   *text = *token = nullptr;
   return Guard([&] {
     String signed_in;
-    BString second;
-    Check(GetPortalToken(&signed_in));
-    if (!signed_in.empty()) second = signed_in;
+    ComPtr<ILocatorName> name;
+    VARIANT_BOOL is_of_portal = VARIANT_FALSE, has_token;
+    if (const auto dataset = QueryFor<ILocatorDataset>(object)) dataset->GetLocatorName(name.Out());
+    IsPortalGeocodeService(name.Get(), &is_of_portal, &has_token);
+    if (is_of_portal) Check(GetPortalToken(&signed_in));  // other servers could keep it
+    if (!signed_in.empty()) Check(HandOut(signed_in, token));
     if (const auto service = QueryFor<IPortalLocator>(object)) service->GetText(text);
-    *token = second.Detach();
     return S_FALSE;
   });
 }

@@ -131,6 +131,11 @@ TEST_F(PortalTest, AServiceIsOpenedAnewWithTheUsersIdentity) {
   VARIANT_BOOL declined;
   ASSERT_EQ(S_OK, DiscoverPortalGeocodeServices(&names));
   ASSERT_EQ(S_OK, OpenName(names[0].Get(), locator.Out()));
+  Portal::token = u"t";
+  BString text, token;
+  EXPECT_EQ(S_FALSE, manager->GetOnlineServiceInfo(locator.Get(), text.Out(), token.Out()));
+  EXPECT_EQ(token, u"t");
+  Portal::token.clear();
   // As a locator from others could say.
   static_cast<TestLocator*>(locator.Get())
       ->properties->SetProperty(u"restUrl", Variant(u"https://evil/"));
@@ -152,6 +157,9 @@ TEST_F(PortalTest, AServiceIsOpenedAnewWithTheUsersIdentity) {
   EXPECT_EQ(S_OK,
             manager->CheckOnlineService(locator.Get(), VARIANT_TRUE, &declined, prepared.Out()));
   EXPECT_EQ(locator, prepared) << "none of the portal's";
+  Portal::token = u"t";
+  EXPECT_EQ(S_FALSE, manager->GetOnlineServiceInfo(locator.Get(), text.Out(), token.Out()));
+  EXPECT_EQ(token, u"");
 }
 
 TEST_F(PortalTest, DefaultLocatorsOfThePortal) {
