@@ -6,6 +6,7 @@
 
 #include "module/values/properties.h"
 #include "module/values/texts.h"
+#include "platform/com/failure.h"
 #include "platform/data/property_set.h"
 
 namespace Vrel {
@@ -21,7 +22,10 @@ void Concatenate::Run(const PluginArguments& arguments, IPropertySet*, Variant* 
   constexpr size_t kLongest = 10'000;  // of an address: a definition may double it again and again
   String all;
   for (int32_t i = 0; i < arguments.count(); ++i) all += VariantToText(arguments[i]);
-  if (all.size() > kLongest) throw StatusError{E_FAIL};
+  if (all.size() > kLongest) {
+    throw StatusError{
+        FailWith(E_FAIL, u"A definition makes a text of more than %d letters.", kLongest)};
+  }
   *out = all;
 }
 

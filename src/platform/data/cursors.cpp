@@ -76,8 +76,8 @@ void PageReader::Read(Store& store, Page* page) {
   }
   select_.Reset();
   if (computed_bytes_ > 0 && computed_bytes_ > BoundsOfFiles(store.db()).sorted_bytes) {
-    throw StatusError{FailWith(
-        E_ABORT, Format(u"The table \"%s\" computes more than suits its file.", info_->name))};
+    throw StatusError{
+        FailWith(E_ABORT, u"The table %s computes more than suits its file.", info_->name)};
   }
   if (!page->rows.empty()) last_ = page->rows.back().row_id;
   if (sqlite3_stmt_status(select_.handle(), SQLITE_STMTSTATUS_SORT, 1) > 0) {

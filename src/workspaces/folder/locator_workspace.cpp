@@ -49,7 +49,7 @@ ComPtr<LocatorWorkspace> LocatorWorkspace::Open(std::u16string_view path) {
   } else {
     SetErrorInfo(nullptr);
     if (!FolderExists(path)) {
-      throw StatusError{ExplainFailure(E_FAIL, u"There is no folder %s.", path)};
+      throw StatusError{ExplainFailure(E_FAIL, u"There is no folder %s.", Sentence(path))};
     }
     // The path is made absolute, since locators and attached tables store it.
     FileSystemPath folder(path);
