@@ -21,6 +21,7 @@
 
 namespace Vrel {
 
+VREL_LATE(VREL_LIBRARY_PROJ, proj_as_proj_string);
 VREL_LATE(VREL_LIBRARY_PROJ, proj_as_wkt);
 VREL_LATE(VREL_LIBRARY_PROJ, proj_context_create);
 VREL_LATE(VREL_LIBRARY_PROJ, proj_context_destroy);
@@ -304,7 +305,7 @@ bool NamesFile(std::string_view text) {
 // programs do that get the description. In names and remarks an address stands behind a bracket or a word.
 bool NamesServer(std::string_view text) {
   return std::ranges::any_of(
-      std::initializer_list<const char*>{"=http", "@http", ",http", ",\"http"},
+      std::initializer_list<const char*>{"=http", "=\"http", "@http", ",http", ",\"http"},
       [&](const char* begin) { return text.find(begin) != text.npos; });
 }
 
@@ -427,6 +428,10 @@ SystemPtr FindSystem(std::u16string_view text) {
   if (!crs || !proj_is_crs(crs.get())) return nullptr;
   ReadKind(store.context(), crs.get(), system.get());
   system->factory_code = FindFactoryCode(store.context(), crs.get());
+  // EXTENSION["PROJ4", …] stays in the well-known text as it was written.
+  const char* const parameters =
+      proj_as_proj_string(store.context(), crs.get(), PJ_PROJ_4, nullptr);
+  if (parameters && NamesServer(parameters)) return nullptr;
   store.Keep(system, std::move(crs));
   if (NamesServer(store.WellKnownText(system, 2))) return nullptr;
   return system->files ? system : table.Add(system);

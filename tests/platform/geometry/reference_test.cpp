@@ -99,8 +99,7 @@ TEST(Reference, NamesNoFileAndNoServer) {
       u"PROJCS[\"x\",GEOGCS[\"WGS 84\",DATUM[\"WGS_1984\",SPHEROID[\"WGS 84\","
       u"6378137,298.257223563]],PRIMEM[\"Greenwich\",0],UNIT[\"degree\","
       u"0.0174532925199433]],PROJECTION[\"custom_proj4\"],UNIT[\"metre\",1],"
-      u"EXTENSION[\"PROJ4\",\"+" +
-      init + u"\"]]";
+      u"EXTENSION[\"PROJ4\",\"+";
   const String wgs84 =
                    u"GEOGCRS[\"x\",DATUM[\"World Geodetic System 1984\",ELLIPSOID[\"WGS "
                    u"84\",6378137,298.257223563]],"
@@ -113,7 +112,8 @@ TEST(Reference, NamesNoFileAndNoServer) {
   EXPECT_TRUE(MakeSpatialReference(wgs84.c_str()));
   EXPECT_TRUE(MakeSpatialReference((shifted + u"\"g.gsb\"]]]").c_str()));
   for (const String& text :
-       {u"+" + init, init, u"+type=crs +" + init, projected,
+       {u"+" + init, init, u"+type=crs +" + init, projected + init + u"\"]]",
+        projected + u"proj=merc +nadgrids=\"\"http://localhost/a b.tif\"\"\"]]",
         shifted + u"\n\t\"http://localhost/g.gsb\"]]]",
         shifted + u"\v“http://localhost/g.gsb”]]]",  // PROJ takes these quotes, too
         String(u"+proj=longlat +ellps=bessel +nadgrids=@http://localhost/g.tif")}) {
