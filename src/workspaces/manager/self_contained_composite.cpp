@@ -46,7 +46,7 @@ bool IsOnServer(ILocatorName* name) {
 String EntryOf(ILocatorWorkspace* workspace, const BString& name) {
   String identity;
   const String file = FindLocatorFile(workspace, name.Str());
-  return !file.empty() && GetFileIdentity(file, &identity) ? identity : String();
+  return file.ends_with(u".loc") && GetFileIdentity(file, &identity) ? identity : String();
 }
 
 class Copier {
@@ -146,9 +146,10 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
   Check(composite->GetName(text.Out()));
   const AsPrivateAs original(FilesOfLocator(FindLocatorFile(source.Get(), text.Str())));
   Check(target->SplitName(text.c_str(), owner.Out(), own_name.Out()));
-  const String bare_name = own_name.Str();
 
   const String there = EntryOf(target.Get(), own_name);
+  const String bare_name =
+      there.empty() ? MakeUniqueLocatorName(own_name.View(), target.Get()) : own_name.Str();
   if (!there.empty() && there == EntryOf(source.Get(), text)) {
     Check(source->SaveLocator(composite));
   } else {

@@ -59,6 +59,11 @@ TEST_F(SelfContainedTest, ParticipantsAreFoundWhereTheServerHasThem) {
   // In its own folder it stays what it is.
   EXPECT_EQ(S_OK, copy_to(u"Inner", u"client"));
   EXPECT_EQ("Streets", Participants(folder / u"client", u"Inner"));
+  // No other file of its name gives way.
+  CreateFolder(folder / u"own");
+  ASSERT_TRUE(WriteWholeFile(folder / u"own/Outer.loc.xml", "mine"));
+  EXPECT_EQ(S_OK, copy_to(u"Outer", u"own"));
+  EXPECT_EQ("00 Outer 2.loc Outer 2.loc.xml Outer.loc.xml", FilesIn(folder / u"own"));
 }
 
 // A composite may ask and name whatever lies beside it, under names like those of copied folders.
