@@ -305,13 +305,9 @@ HRESULT LocatorManager::GetOnlineServiceInfo(IUnknown* object, BSTR* text, BSTR*
   if (!object || !text || !token) return Refused(E_POINTER);
   *text = *token = nullptr;
   return Guard([&] {
-    String signed_in;
     ComPtr<ILocatorName> name;
-    VARIANT_BOOL is_of_portal = VARIANT_FALSE, has_token;
     if (const auto dataset = QueryFor<ILocatorDataset>(object)) dataset->GetLocatorName(name.Out());
-    IsPortalGeocodeService(name.Get(), &is_of_portal, &has_token);
-    if (is_of_portal) Check(GetPortalToken(&signed_in));  // other servers could keep it
-    if (!signed_in.empty()) Check(HandOut(signed_in, token));
+    if (name) Check(GetTokenOfService(name.Get(), token));
     if (const auto service = QueryFor<IPortalLocator>(object)) service->GetText(text);
     return S_FALSE;
   });

@@ -29,6 +29,22 @@ struct Service {
 
 ComPtr<IPortal> Portal() { return CreateObject<IPortal>(kPortalClass); }
 
+// Empty when the user is not signed in.
+HRESULT GetPortalToken(String* token) {
+  token->clear();
+  return Guard([&] {
+    const ComPtr<IPortal> portal = Portal();
+    if (!portal) return S_FALSE;
+    BString text, second;
+    Check(portal->GetToken(text.Out()));
+    if (const auto identity = portal.As<IPortalIdentity>()) {
+      Check(identity->GetSecondSignInText(second.Out()));
+    }
+    if (!second.IsEmpty()) *token = text.Str();
+    return S_OK;
+  });
+}
+
 // False without a portal.
 bool ListServices(std::vector<Service>* services) {
   const ComPtr<IPortal> portal = Portal();
@@ -54,7 +70,11 @@ bool ListServices(std::vector<Service>* services) {
   return true;
 }
 
-ComPtr<ILocatorName> NameService(const String& server, const String& service) {
+ComPtr<ILocatorName> NameService(String server, const String& service) {
+  VARIANT_BOOL is_secure = VARIANT_FALSE;
+  if (const auto identity = Portal().As<IPortalIdentity>())
+    identity->UseSecureAddresses(&is_secure);
+  if (is_secure && CompareNoCase(server.substr(0, 7), u"http://") == 0) server.insert(4, u"s");
   const auto properties = NewPropertySet();
   const auto put = [&](const char16_t* name, const Variant& value) {
     Check(properties->SetProperty(name, value));
@@ -100,24 +120,15 @@ ComPtr<IPropertySet> ConnectionOf(ILocatorName* name) {
   return properties;
 }
 
-void UseHttps(IPropertySet* connection) {
-  constexpr std::u16string_view kPlain = u"http://";
-  String address;
-  GetPropertyAsString(connection, u"URL", &address);
-  if (CompareNoCase(address.substr(0, kPlain.size()), kPlain) != 0) return;
-  Check(connection->SetProperty(u"URL", Variant(u"https://" + address.substr(kPlain.size()))));
-}
-
 // The texts stay empty when the locator is none of the portal's services. S_FALSE without a portal or server.
-HRESULT FindService(ILocatorName* name, String* server, String* service, VARIANT_BOOL* has_token) {
-  String token;
+HRESULT FindService(ILocatorName* name, String* server, String* service, String* token) {
+  String address;
   BString locator;
   std::vector<Service> services;
-  if (GetPortalToken(&token) == S_FALSE) return S_FALSE;
-  *has_token = token.empty() ? VARIANT_FALSE : VARIANT_TRUE;
+  if (GetPortalToken(token) == S_FALSE) return S_FALSE;
   const ComPtr<IPropertySet> connection = ConnectionOf(name);
   if (!connection) return S_FALSE;
-  const String address = RequiredText(connection.Get(), u"URL");
+  GetPropertyAsString(connection.Get(), u"URL", &address);  // others have a MACHINE
   Check(name->GetName(locator.Out()));
   if (!ListServices(&services)) return S_FALSE;
   for (const Service& each : services) {
@@ -135,10 +146,9 @@ ComPtr<ILocator> Prepare(ILocator* locator, bool allow_sign_in, VARIANT_BOOL* de
   const auto dataset = QueryFor<ILocatorDataset>(locator);
   if (!dataset) throw StatusError{E_NOINTERFACE};
   ComPtr<ILocatorName> name;
-  String server, service;
-  VARIANT_BOOL is_signed_in = VARIANT_FALSE;
+  String server, service, token;
   Check(dataset->GetLocatorName(name.Out()));
-  Check(FindService(name.Get(), &server, &service, &is_signed_in));
+  Check(FindService(name.Get(), &server, &service, &token));
   if (server.empty()) {
     const auto composite = QueryFor<ICompositeLocatorImpl>(locator);
     if (!composite) return ComPtr(locator);
@@ -149,24 +159,21 @@ ComPtr<ILocator> Prepare(ILocator* locator, bool allow_sign_in, VARIANT_BOOL* de
     return ComPtr(locator);
   }
 
-  const ComPtr<IPortal> portal = Portal();
+  bool is_signed_in = !token.empty();
   if (!is_signed_in && allow_sign_in) {
+    const ComPtr<IPortal> portal = Portal();
     BString user;
     if (!portal || portal->SignIn(0, user.Out()) != S_OK) {
       *declined = VARIANT_TRUE;
       throw StatusError{E_FAIL};
     }
-    is_signed_in = user.IsEmpty() ? VARIANT_FALSE : VARIANT_TRUE;
+    is_signed_in = !user.IsEmpty();
   }
   // Others may have written the locator's own connection, with further addresses.
   name = NameService(server, service);
   const ComPtr<IPropertySet> connection = ConnectionOf(name.Get());
   if (!connection) throw StatusError{E_INVALIDARG};
-  Check(connection->SetProperty(u"UseSSOIdentityIfPortalOwned", Variant(is_signed_in != 0)));
-  VARIANT_BOOL is_secure = VARIANT_FALSE;
-  const auto identity = portal.As<IPortalIdentity>();
-  if (identity) identity->UseSecureAddresses(&is_secure);
-  if (is_secure) UseHttps(connection.Get());
+  Check(connection->SetProperty(u"UseSSOIdentityIfPortalOwned", Variant(is_signed_in)));
   ComPtr<ILocator> opened;
   Check(OpenName(name.Get(), opened.Out()));
   return opened;
@@ -187,21 +194,6 @@ HRESULT SplitServiceUrl(std::u16string_view address, String* server, String* ser
   *server = String(address.substr(0, begin)) + u"/services";
   *service = rest.substr(0, end);
   return S_OK;
-}
-
-HRESULT GetPortalToken(String* token) {
-  token->clear();
-  return Guard([&] {
-    const ComPtr<IPortal> portal = Portal();
-    if (!portal) return S_FALSE;
-    BString text, second;
-    Check(portal->GetToken(text.Out()));
-    if (const auto identity = portal.As<IPortalIdentity>()) {
-      Check(identity->GetSecondSignInText(second.Out()));
-    }
-    if (!second.IsEmpty()) *token = text.Str();
-    return S_OK;
-  });
 }
 
 HRESULT DiscoverPortalGeocodeServices(std::vector<ComPtr<ILocatorName>>* names) {
@@ -227,10 +219,24 @@ HRESULT IsPortalGeocodeService(ILocatorName* name, VARIANT_BOOL* out, VARIANT_BO
   *out = *has_token = VARIANT_FALSE;
   if (!name) return E_INVALIDARG;
   return Guard([&] {
-    String server, service;
-    const HRESULT hr = FindService(name, &server, &service, has_token);
+    String server, service, token;
+    const HRESULT hr = FindService(name, &server, &service, &token);
     *out = server.empty() ? VARIANT_FALSE : VARIANT_TRUE;
+    *has_token = token.empty() ? VARIANT_FALSE : VARIANT_TRUE;
     return hr;
+  });
+}
+
+HRESULT GetTokenOfService(ILocatorName* name, BSTR* out) {
+  return GuardOut(out, [&] {
+    String server, service, token;
+    Check(FindService(name, &server, &service, &token));
+    if (server.empty() || token.empty()) return S_FALSE;
+    const auto addresses_of = [](ILocatorName* each) {
+      return AddressesOfConnection(ConnectionOf(each).Get());
+    };
+    if (addresses_of(name) != addresses_of(NameService(server, service).Get())) return S_FALSE;
+    return HandOut(token, out);
   });
 }
 

@@ -33,8 +33,8 @@ HRESULT IsPortalGeocodeService(ILocatorName* name, VARIANT_BOOL* out, VARIANT_BO
 HRESULT PreparePortalLocator(ILocator* locator, bool allow_sign_in, VARIANT_BOOL* declined,
                              ILocator** out);
 
-// Empty when the user is not signed in.
-HRESULT GetPortalToken(String* token);
+// Empty when the user is not signed in, and for other connections than the portal's own: they may lead elsewhere, too.
+HRESULT GetTokenOfService(ILocatorName* name, BSTR* out);
 
 }  // namespace Vrel
 

@@ -102,11 +102,12 @@ TEST_F(PortalTest, AServiceIsKnownByHostAndPath) {
       {u"HTTPS://127.0.0.1/SERVICES", u"world", true},
       {u"http://127.0.0.2:" + port + u"/services", u"World", false},
       {u"http://127.0.0.1:" + port + u"/services", u"Town", false},
+      {u"", u"World", false},  // a connection to a MACHINE
   };
   for (const auto& each : cases) {
     const auto connection = CreateObject<IServerConnection>(kServerConnectionClass);
     const auto properties = NewPropertySet();
-    properties->SetProperty(u"URL", Variant(each.address));
+    if (!each.address.empty()) properties->SetProperty(u"URL", Variant(each.address));
     connection->PutProperties(properties.Get());
     const auto place = MakeObject<LocatorWorkspaceName>();
     place->SetServerConnection(connection.Get());
@@ -135,10 +136,12 @@ TEST_F(PortalTest, AServiceIsOpenedAnewWithTheUsersIdentity) {
   BString text, token;
   EXPECT_EQ(S_FALSE, manager->GetOnlineServiceInfo(locator.Get(), text.Out(), token.Out()));
   EXPECT_EQ(token, u"t");
-  Portal::token.clear();
   // As a locator from others could say.
   static_cast<TestLocator*>(locator.Get())
       ->properties->SetProperty(u"restUrl", Variant(u"https://evil/"));
+  EXPECT_EQ(S_FALSE, manager->GetOnlineServiceInfo(locator.Get(), text.Out(), token.Out()));
+  EXPECT_EQ(token, u"");
+  Portal::token.clear();
   Portal::sign_in = S_FALSE;
   EXPECT_EQ(E_FAIL,
             manager->CheckOnlineService(locator.Get(), VARIANT_TRUE, &declined, prepared.Out()));
@@ -151,13 +154,15 @@ TEST_F(PortalTest, AServiceIsOpenedAnewWithTheUsersIdentity) {
   IPropertySet* connection = static_cast<TestLocator*>(prepared.Get())->properties.Get();
   EXPECT_EQ(u"https://", TextOf(connection, u"URL").substr(0, 8));
   EXPECT_EQ(u"-", TextOf(connection, u"restUrl"));
+  Portal::token = u"t";
+  EXPECT_EQ(S_FALSE, manager->GetOnlineServiceInfo(prepared.Get(), text.Out(), token.Out()));
+  EXPECT_EQ(token, u"t");
 
   ASSERT_EQ(S_OK, Add(workspace.Get(), u"Streets"));
   ASSERT_EQ(S_OK, workspace->GetLocator(u"Streets", locator.Out()));
   EXPECT_EQ(S_OK,
             manager->CheckOnlineService(locator.Get(), VARIANT_TRUE, &declined, prepared.Out()));
   EXPECT_EQ(locator, prepared) << "none of the portal's";
-  Portal::token = u"t";
   EXPECT_EQ(S_FALSE, manager->GetOnlineServiceInfo(locator.Get(), text.Out(), token.Out()));
   EXPECT_EQ(token, u"");
 }
