@@ -4,7 +4,7 @@
 
 #include "composite/composite_locator.h"
 #include "locators/base/magic_key.h"
-#include "locators/base/missing_request.h"
+#include "locators/base/request_failures.h"
 #include "module/values/properties.h"
 #include "module/values/texts.h"
 #include "module/values/variants.h"

@@ -4,7 +4,7 @@
 
 #include "composite/composite_locator.h"
 #include "engine/definition/failures.h"
-#include "locators/base/missing_request.h"
+#include "locators/base/request_failures.h"
 #include "module/com/module.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "locators/base/missing_request.h"
+#include "locators/base/request_failures.h"
 #include "locators/file/match_context.h"
 #include "module/diag/locator_log.h"
 #include "module/shapes/wgs84.h"

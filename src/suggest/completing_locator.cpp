@@ -3,7 +3,7 @@
 #include <chrono>
 #include <map>
 
-#include "locators/base/damaged_index.h"
+#include "locators/base/request_failures.h"
 #include "module/diag/logger.h"
 #include "module/shapes/wgs84.h"
 #include "module/values/objects.h"

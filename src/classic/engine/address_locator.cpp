@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "classic/engine/unmatched_value.h"
-#include "locators/base/missing_request.h"
+#include "locators/base/request_failures.h"
 #include "module/com/module.h"
 #include "module/shapes/geometry_fields.h"
 #include "module/values/field_names.h"

@@ -538,10 +538,8 @@ HRESULT Configuration::ListPerField(String FieldReference::*member, const char16
                       });
     StringArray texts;
     for (const String& name : field_names_) {
-      auto found = std::find_if(
-          dictionaries.begin(), dictionaries.end(),
-          [&](const FieldReference* dictionary) { return IsSameName(dictionary->ref, name); });
-      texts.push_back(found == dictionaries.end() ? without : (*found)->*member);
+      const auto* const found = FindByName(dictionaries, &FieldReference::ref, name);
+      texts.push_back(found ? (*found)->*member : without);
     }
     return HandOutItems(texts, out);
   });

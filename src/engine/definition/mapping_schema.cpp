@@ -127,9 +127,8 @@ void MappingSchema::InheritFrom(MappingSchema* base) {
     }
   }
   auto is_converted = [&](const String& field) {
-    return std::any_of(conversions.begin(), conversions.end(), [&](const Conversion& mappings) {
-      return std::any_of(mappings.begin(), mappings.end(),
-                         [&](const auto& value) { return IsSameName(value->name(), field); });
+    return std::ranges::any_of(conversions, [&](const Conversion& mappings) {
+      return FindByName(mappings, &Value::name, field) != nullptr;
     });
   };
   for (const SchemaField& inherited : base->fields) {
@@ -165,9 +164,8 @@ class MappingSchema::OneToMultipleRow::OneToMultipleRowValue final : public Valu
   OneToMultipleRowValue(const OneToMultipleRow& row, const String& name) : current_(row.current_) {
     SetName(name);
     for (const Conversion& mappings : row.conversions_) {
-      auto found = std::find_if(mappings.begin(), mappings.end(),
-                                [&](const auto& value) { return IsSameName(value->name(), name); });
-      values_.push_back(found == mappings.end() ? nullptr : found->get());
+      const auto* const found = FindByName(mappings, &Value::name, name);
+      values_.push_back(found ? found->get() : nullptr);
     }
   }
   const VARIANT& GetValueRef() const override {

@@ -121,10 +121,8 @@ const Value* TransformedRDQuery::At(int32_t field) const {
 
 int32_t TransformedRDQuery::FindPosition(std::u16string_view name) const {
   const std::vector<Value*>& values = row_->values();
-  for (size_t i = 0; i < values.size(); ++i) {
-    if (IsSameName(values[i]->name(), name)) return static_cast<int32_t>(i);
-  }
-  return -1;
+  const auto* const found = FindByName(values, &Value::name, name);
+  return found ? static_cast<int32_t>(found - values.data()) : -1;
 }
 
 HRESULT TransformedRDQuery::GetFieldCount(int32_t* out) {

@@ -1,7 +1,6 @@
 #include "locators/file/orimund_locator.h"
 
 #include "interfaces/workspaces/names/locator_name.h"
-#include "locators/base/missing_request.h"
 #include "module/com/module.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"

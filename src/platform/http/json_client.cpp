@@ -127,10 +127,6 @@ bool IsSafe(const UrlParts& address) {
   return address.scheme == u"https" || (address.scheme == u"http" && is_here);
 }
 
-bool IsSameServer(const UrlParts& a, const UrlParts& b) {
-  return CompareNoCase(a.host, b.host) == 0;
-}
-
 bool IsRefusal(const HttpAnswer& answer, const std::optional<Json>& json) {
   constexpr int32_t kUnauthorized = 401, kForbidden = 403;
   return answer.status == kUnauthorized || answer.status == kForbidden ||
@@ -198,7 +194,7 @@ HRESULT JsonClient::Send(std::u16string_view address, const HttpParameters& para
     if (login.IsWanted()) {
       const UrlParts server = SplitUrl(address), service = SplitUrl(login.token_service);
       if (!IsSafe(server) || !IsSafe(service) || !IsAddressBelow(address, services) ||
-          (login.token_service != trusted && !IsSameServer(server, service))) {
+          (login.token_service != trusted && CompareNoCase(server.host, service.host) != 0)) {
         return E_ACCESSDENIED;
       }
     }

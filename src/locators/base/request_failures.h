@@ -1,12 +1,19 @@
-// What a locator says when it cannot read its index in the middle of a request.
-#ifndef LOCATORS_BASE_DAMAGED_INDEX_H_
-#define LOCATORS_BASE_DAMAGED_INDEX_H_
+// What locators say of requests that fail.
+#ifndef LOCATORS_BASE_REQUEST_FAILURES_H_
+#define LOCATORS_BASE_REQUEST_FAILURES_H_
 
 #include "interfaces/index/search/data_manager.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 
 namespace Vrel {
+
+// The code for a lacking argument, with a sentence.
+inline HRESULT FailWithoutRequest(HRESULT code) {
+  return FailWith(code,
+                  u"A request needs an address, as a property set, or a point, and a place for the "
+                  u"answer.");
+}
 
 // The code, with a sentence when it is kIndexUnreadable.
 inline HRESULT TellDamagedIndex(HRESULT hr, const String& locator) {
@@ -21,4 +28,4 @@ inline HRESULT TellDamagedIndex(HRESULT hr, const String& locator) {
 
 }  // namespace Vrel
 
-#endif  // LOCATORS_BASE_DAMAGED_INDEX_H_
+#endif  // LOCATORS_BASE_REQUEST_FAILURES_H_
