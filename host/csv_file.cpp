@@ -7,7 +7,6 @@
 
 #include "platform/system/files.h"
 #include "platform/system/owners.h"
-#include "platform/system/privacy.h"
 
 namespace Host {
 
@@ -71,18 +70,8 @@ Command CommandToRewrite(const Command& command, const std::string& path) {
   return CommandToMake(file.filename(), command + " " + Quoted(file) + " >");
 }
 
-void CheckIsFile(const std::string& path) {
-  std::error_code error;
-  if (std::filesystem::exists(path, error) && !std::filesystem::is_regular_file(path, error)) {
-    throw Trouble(path + " is no file");
-  }
-  Must(MayRead(path) ? S_OK : E_ACCESSDENIED, "The file " + path + " cannot be used");
-}
-
 CsvFile::CsvFile(const std::string& path) : path_(path) {
-  CheckIsFile(path);
   if (const OwnedFile file = OpenToRead(path); file >= 0) {
-    AsPrivateAs::Add(path);
     file_.open("/proc/self/fd/" + std::to_string(file), std::ios::binary);
   }
   if (!file_ || file_.peek() == std::ifstream::traits_type::eof()) {

@@ -21,10 +21,6 @@
 
 namespace Host {
 
-// Throws a Trouble for a folder, a device or a pipe: to open that may already take for ever, and its
-// rows come only once.
-void CheckIsFile(const std::string& path);
-
 // The command that makes a new file of a file, by another command.
 Command CommandToRewrite(const Command& command, const std::string& path);
 
@@ -40,7 +36,7 @@ class CsvFile {
     }
   };
 
-  explicit CsvFile(const std::string& path);
+  explicit CsvFile(const std::string& path);  // of a file that RefuseOtherFile takes
 
   const Row& columns() const { return columns_; }
   // False at the end. Throws a Trouble for what is no text.

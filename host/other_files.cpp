@@ -12,7 +12,12 @@ namespace {
 
 // The bytes with which a file begins; none of one that cannot be read.
 std::string StartOf(const std::string& file) {
-  CheckIsFile(file);
+  std::error_code error;
+  // To open a device or a pipe may take for ever, and its rows come only once.
+  if (std::filesystem::exists(file, error) && !std::filesystem::is_regular_file(file, error)) {
+    throw Trouble(file + " is no file");
+  }
+  Must(MayRead(file) ? S_OK : E_ACCESSDENIED, "The file " + file + " cannot be used");
   std::string start(1024, '\0');
   std::ifstream stream(file, std::ios::binary);
   stream.read(start.data(), start.size());

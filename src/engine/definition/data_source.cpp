@@ -22,7 +22,6 @@ bool QueryField::IsMapped() const { return !column.empty() && !IsSameName(column
 
 void SelectionClause::ReadXml(IXMLDOMNode* element, const char16_t* name) {
   ForEachChild(element, name, [&](IXMLDOMNode* clause) {
-    is_given_ = true;
     Variant& variant = variants_.emplace_back();
     variant.dbms = Attribute(clause, u"dbms");
     if (variant.dbms.empty()) variant.dbms = u"default";
@@ -40,17 +39,13 @@ void SelectionClause::ReadXml(IXMLDOMNode* element, const char16_t* name) {
       }
     }
   });
-  const bool has_default = std::any_of(variants_.begin(), variants_.end(),
-                                       [](const Variant& each) { return each.dbms == u"default"; });
-  if (!has_default) variants_.push_back({u"default", {}});
 }
 
 HRESULT SelectionClause::GetText(std::u16string_view dbms, const std::vector<QueryField>& fields,
                                  ISqlSyntax* syntax, String* out) const {
   out->clear();
-  auto find = [&](std::u16string_view kind) {
-    return std::find_if(variants_.begin(), variants_.end(),
-                        [&](const Variant& variant) { return variant.dbms == kind; });
+  const auto find = [&](std::u16string_view kind) {
+    return std::ranges::find(variants_, kind, &Variant::dbms);
   };
   auto variant = find(dbms);
   if (variant == variants_.end()) variant = find(u"default");

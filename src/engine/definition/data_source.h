@@ -50,9 +50,9 @@ struct QueryField {
 class SelectionClause {
  public:
   explicit SelectionClause(bool by_role = false) : by_role_(by_role) {}
-  // The children `name` of the element, one variant each; there is always a "default" one.
+  // The children `name` of the element, one variant each. Without one for a kind of database "default" counts.
   void ReadXml(IXMLDOMNode* element, const char16_t* name);
-  bool is_given() const { return is_given_; }
+  bool is_given() const { return !variants_.empty(); }
 
   // The text for a kind of database, with the columns of these fields.
   HRESULT GetText(std::u16string_view dbms, const std::vector<QueryField>& fields,
@@ -69,7 +69,6 @@ class SelectionClause {
   };
   std::vector<Variant> variants_;
   bool by_role_;
-  bool is_given_ = false;
 };
 
 struct QueryDef {

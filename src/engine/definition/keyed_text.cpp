@@ -1,7 +1,6 @@
 #include "engine/definition/keyed_text.h"
 
-#include <algorithm>
-
+#include "engine/definition/names.h"
 #include "module/xml/xml.h"
 #include "platform/core/values.h"
 
@@ -17,10 +16,7 @@ constexpr char16_t kLanguage[] = u"xml:lang";
 }  // namespace
 
 KeyedText::Entry* KeyedText::Find(std::u16string_view language) {
-  const auto found = std::find_if(entries_.begin(), entries_.end(), [&](const Entry& entry) {
-    return CompareNoCase(entry.language, language) == 0;
-  });
-  return found == entries_.end() ? nullptr : &*found;
+  return FindByName(entries_, &Entry::language, language);
 }
 
 const String& KeyedText::GetDefault() const {
