@@ -37,13 +37,13 @@ class ErrorBase : public ComObject<IErrorInfo, More...> {
   BString source_, description_, help_file_;
 };
 
+// Hosts print descriptions to terminals, and they may hold the name of somebody else's file.
 class CErrorInfo final : public ErrorBase<> {
  public:
   CErrorInfo(const GUID& iid, const char16_t* source, const char16_t* description,
              const char16_t* help_file) {
     iid_ = iid;
     source_ = source;
-    // Hosts print it to terminals, and it may hold the name of somebody else's file.
     if (description) description_ = BString(VisibleText(description));
     help_file_ = help_file;
   }
@@ -57,7 +57,7 @@ class CErrorList final : public ErrorBase<IErrorList> {
     return Guard([&] {
       std::u16string lines(description_.View());
       if (!lines.empty()) lines += u'\n';
-      if (description) lines += description;
+      if (description) lines += VisibleText(description);
       BString joined(lines);
       if (!has_record_) {
         source_ = source;

@@ -187,7 +187,7 @@ TEST(ErrorInfo, AListJoinsItsRecords) {
   ComPtr<IErrorList> list;
   ASSERT_EQ(CreateInstance(kErrorListClass, list.Out()), S_OK);
   EXPECT_EQ(list->AddRecord(E_FAIL, IClone::kIid, u"first", u"one", 0), S_OK);
-  EXPECT_EQ(list->AddRecord(E_FAIL, IStream::kIid, u"second", u"two", 0), S_OK);
+  EXPECT_EQ(list->AddRecord(E_FAIL, IStream::kIid, u"second", u"two\u001B[2J", 0), S_OK);
   SetErrorInfo(list.As<IErrorInfo>().Get());
   EXPECT_EQ(list->AddRecord(E_FAIL, IStream::kIid, u"third", u"three", 0), S_OK);
 
@@ -200,7 +200,7 @@ TEST(ErrorInfo, AListJoinsItsRecords) {
   EXPECT_EQ(info->GetSource(&text), S_OK);
   EXPECT_EQ(Take(text), u"first");
   EXPECT_EQ(info->GetDescription(&text), S_OK);
-  EXPECT_EQ(Take(text), u"one\ntwo\nthree");
+  EXPECT_EQ(Take(text), u"one\ntwo [2J\nthree");
 }
 
 }  // namespace
