@@ -5,10 +5,13 @@
 #include "interfaces/workspaces/names/locator_name.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "platform/com/com_object.h"
+#include "platform/core/path.h"
+#include "platform/core/text.h"
 #include "platform/core/values.h"
 #include "platform/system/files.h"
 #include "platform/system/process.h"
 #include "storage/locator/locator_storage.h"
+#include "workspaces/folder/locator_file_set.h"
 
 namespace Vrel {
 
@@ -31,8 +34,12 @@ String MakeCandidateName(std::u16string_view name, int32_t number, ILocatorWorks
 
 bool IsTaken(const String& name, ILocatorWorkspace* workspace) {
   ComPtr<ILocatorName> found;
-  return Succeeded(workspace->GetLocatorName(name.c_str(), found.Out())) ||
-         !FindLocatorFile(workspace, name).empty();
+  if (Succeeded(workspace->GetLocatorName(name.c_str(), found.Out()))) return true;
+  const FileSystemPath file(FindLocatorFile(workspace, name));
+  String claim = String(StripOwnerPrefix(name)) + u".adding";
+  MakeLower(&claim);
+  // What a killed process has left beside its claim gives way.
+  return !file.IsEmpty() && !FileExists(file.GetPath(true) + claim);
 }
 
 }  // namespace
