@@ -353,8 +353,11 @@ void BatchLocateInfo::MapOutput(bool may_lack_columns) {
 void BatchLocateInfo::NameResults(const StringArray& fields) {
   const StringArray names = FieldsOfColumns(output_names_, fields);
   for (size_t i = 0; i < names.size(); ++i) {
-    // A result has this one beside its fields.
-    if (names[i].empty() || CompareNoCase(output_names_[i], u"Match_time") == 0) continue;
+    // A result has these beside its fields.
+    const auto is_it = [&](const char16_t* name) {
+      return CompareNoCase(output_names_[i], name) == 0;
+    };
+    if (names[i].empty() || is_it(u"Match_time") || is_it(u"Timeout_expired")) continue;
     output_names_[i] = names[i];
     if (names[i] == u"Status") status_column_ = output_columns_[i];
     if (names[i] == u"Loc_name") locator_name_column_ = output_columns_[i];
