@@ -148,12 +148,14 @@ static bool IsQuick(std::string_view function) {
   return std::ranges::find(kQuick, function) != std::end(kQuick);
 }
 
-int Store::Authorize(void* self, int action, const char* first, const char* name, const char*,
-                     const char* view) {
+int Store::Authorize(void* self, int action, const char* first, const char* name,
+                     const char* database, const char* view) {
   const Store& store = *static_cast<Store*>(self);
-  // Some tables of SQLite tell where the files lie, and what the host asks.
+  // Some tables of SQLite tell where the files lie, and what the host asks. A stored one may be called so, too.
   if (action == SQLITE_READ && (view || store.reading_only_) &&
-      (sqlite3_strlike("pragma\\_%", first, '\\') == 0 || !sqlite3_stricmp("sqlite_stmt", first))) {
+      (!sqlite3_strlike("pragma\\_%", first, '\\') || !sqlite3_stricmp("sqlite_stmt", first)) &&
+      sqlite3_table_column_metadata(store.db_, database, first, {}, {}, {}, {}, {}, {}) !=
+          SQLITE_OK) {
     return SQLITE_DENY;
   }
   if (action == SQLITE_FUNCTION && !IsQuick(name)) {
