@@ -6,7 +6,6 @@
 #include "platform/data/store.h"
 #include "platform/data/tables.h"
 #include "platform/system/files.h"
-#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -41,7 +40,7 @@ class FeatureService final : public ComObject<IWorkspace, ITableStore, IFeatureS
   bool FindFirstLayer(String* name) {
     BString path;
     Check(workspace_->GetPathName(path.Out()));
-    const std::shared_ptr<Store> store = Store::Open(NativePath(path.View()), {});
+    const std::shared_ptr<Store> store = Store::Open(NativePath(path.View()));
     const StoreLock lock(*store);
     Statement find = store->Prepare(
         "SELECT table_name FROM gpkg_contents WHERE data_type = 'features' ORDER BY rowid");

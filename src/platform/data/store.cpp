@@ -73,7 +73,8 @@ std::shared_ptr<Store> Store::Connect(const std::string& path, int flags) {
   return store;
 }
 
-std::shared_ptr<Store> Store::Open(const std::string& named, const NamedBy& by) {
+std::shared_ptr<Store> Store::Open(const std::string& named) {
+  const NamedBy by = OnBehalfOf::Current();
   std::string path;
   if (!MayRead(named, &path)) throw StatusError{E_ACCESSDENIED};
   std::string key = FileKey(path);

@@ -1,6 +1,6 @@
 // One GeoPackage file: its connection, lock and transactions, and the upkeep of its contents list.
 //
-//   std::shared_ptr<Store> store = Store::Open("/data/town.gpkg", {});
+//   std::shared_ptr<Store> store = Store::Open("/data/town.gpkg");
 //   StoreLock lock(*store);
 //   WriteScope write(*store, WriteScope::kSteps);
 //   store->Run("CREATE TABLE …");
@@ -60,9 +60,9 @@ struct Transaction {
 
 class Store {
  public:
-  // All callers of one file get one store, but for those whom somebody has led there who may not write it, by a link or a
-  // connection file (`by`): theirs is only read. An absent file and one that is no GeoPackage fail.
-  static std::shared_ptr<Store> Open(const std::string& path, const NamedBy& by);
+  // All callers of one file get one store, but for those whom somebody has led there who may not write it, by a link or
+  // a file that names it: theirs is only read. An absent file and one that is no GeoPackage fail.
+  static std::shared_ptr<Store> Open(const std::string& path);
   // Makes a GeoPackage of an empty file.
   static void Make(const std::string& path);
   // An empty temporary file that is deleted with the store.

@@ -86,8 +86,8 @@ class CWorkspace final
   const std::string key_;
   const ComPtr<IPropertySet> properties_;
   const std::shared_ptr<Store> store_;  // null for folders
-  // Who has named the folder, whose files are opened later.
-  const NamedBy file_ = store_ ? NamedBy() : OnBehalfOf::Current();
+  // Who has led here: names of the workspace and files of a folder are opened later.
+  const NamedBy file_ = OnBehalfOf::Current();
   TableOwner owner_;
   QO_Connection client_;
 };

@@ -62,10 +62,10 @@ ComPtr<CWorkspace> CWorkspace::Open(const GUID& factory, WorkspaceType type,
   Check(CopyPropertySet(properties, kept.Out()));
   FileSystemPath path(TextOf(kept.Get(), kDatabase));
   std::optional<OnBehalfOf> by;
-  NamedBy namer;
   if (type == kEnterpriseDatabase && CompareNoCase(path.GetExtension(), u".rul") == 0) {
+    NamedBy namer;
     kept = ReadConnection(path, &namer);
-    by.emplace(namer);
+    by.emplace(std::move(namer));
     path = FileSystemPath(TextOf(kept.Get(), kDatabase));
   }
   if (path.IsEmpty()) throw StatusError{E_FAIL};
@@ -81,7 +81,7 @@ ComPtr<CWorkspace> CWorkspace::Open(const GUID& factory, WorkspaceType type,
   std::string key = ToUtf8(GuidToText(factory)) + ToUtf8(user) + ":";
   std::shared_ptr<Store> store;
   if (type != kFolderWorkspace) {
-    store = Store::Open(native, namer);
+    store = Store::Open(native);
   } else if (FolderExists(path.Text())) {
     key += Store::FileKey(native);
   } else {
@@ -90,7 +90,7 @@ ComPtr<CWorkspace> CWorkspace::Open(const GUID& factory, WorkspaceType type,
   std::lock_guard guard(Workspaces().opening);
   auto is_it = [&](const CWorkspace& workspace) {
     return workspace.key_ == key && workspace.store_ == store &&
-           (store || workspace.file_ == OnBehalfOf::Current());
+           workspace.file_ == OnBehalfOf::Current();
   };
   if (ComPtr<CWorkspace> known = Workspaces().living.Find(is_it)) return known;
   auto workspace =
@@ -196,7 +196,7 @@ std::shared_ptr<Store> CWorkspace::StoreOf(const String& table, bool make) {
     if (!make) throw StatusError{FailForMissingTable(table, path)};
     Check(CreateWorkspaceFile(path.c_str()));
   }
-  return Store::Open(NativePath(path), {});
+  return Store::Open(NativePath(path));
 }
 
 // One object for a table as long as somebody holds it: batches compare input and output.

@@ -138,6 +138,10 @@ TEST_F(ForeignFilesTest, TellNobodyWhereTheyLieAndWhatIsAsked) {
     ASSERT_TRUE(view);
     EXPECT_EQ(StringArray{u"refused"}, ReadColumn(view.Get(), 0)) << from;
   }
+  const ComPtr<IWorkspace> workspace = Open();
+  const ComPtr<ITable> own = Create(workspace.Get(), u"pragma_notes");
+  EXPECT_EQ(S_OK, InsertNames(own.Get(), {u"Elm"}));
+  EXPECT_EQ(StringArray{u"Elm"}, ReadColumn(own.Get(), 1));
 }
 
 // A number as SQLite's journals hold it.
@@ -576,9 +580,15 @@ TEST_F(ForeignFilesTest, AreOnlyReadWhereSomebodyLeadsWhoMayDoNoMore) {
     for (const auto& [path, kind] : {std::pair(link, kFileWorkspaceFactoryClass),
                                      {ToWide(by), kEnterpriseWorkspaceFactoryClass}}) {
       const ComPtr<IWorkspace> led = Open(path, kind);
-      const ComPtr<ITable> table = OpenTable(led.Get(), u"T");
-      EXPECT_EQ(mode == 0666 ? S_OK : E_ACCESSDENIED, InsertNames(table.Get(), {u"Oak"}));
-      if (mode == 0644) EXPECT_THAT(ReasonOfFailure(), HasSubstr("able to write that"));
+      ComPtr<IName> name;
+      ComPtr<IUnknown> again;
+      ASSERT_EQ(S_OK, led.As<IDataset>()->GetFullName(name.Out()));
+      ASSERT_EQ(S_OK, name->Open(again.Out()));
+      for (const auto& workspace : {led, again.As<IWorkspace>()}) {
+        const ComPtr<ITable> table = OpenTable(workspace.Get(), u"T");
+        EXPECT_EQ(mode == 0666 ? S_OK : E_ACCESSDENIED, InsertNames(table.Get(), {u"Oak"}));
+        if (mode == 0644) EXPECT_THAT(ReasonOfFailure(), HasSubstr("able to write that"));
+      }
       EXPECT_EQ(S_OK, InsertNames(OpenTable(own.Get(), u"T").Get(), {u"Elm"}));
     }
   }
