@@ -481,30 +481,29 @@ HRESULT BrokerCompositeLocator::OpenParticipant(const String& workspace_text, WL
 
     ComPtr<ILocatorWorkspace> workspace;
     ComPtr<ILocator> locator;
-    HRESULT hr = S_OK;
-    if (cache_ || !adapter.empty()) {
-      hr = OpenWorkspaceFromConnectionText(workspace_text, default_path_, workspace.Out());
-    }
-    if (Succeeded(hr) && cache_) {
+    if (cache_) {
       bool was_known = false;
-      hr = cache_->CacheLocator(name, locator_name, workspace.Get(), &was_known, locator.Out());
+      HRESULT hr = OpenWorkspaceFromConnectionText(workspace_text, default_path_, workspace.Out());
+      if (Succeeded(hr)) {
+        hr = cache_->CacheLocator(name, locator_name, workspace.Get(), &was_known, locator.Out());
+      }
       has_known_participants_ |= was_known;
+      if (Failed(hr)) return ReportError(hr, name, locator_name);
     }
-    if (Failed(hr)) return ReportError(hr, name, locator_name);
     if (locator) {
       participant->SetLocator(locator.Get());
     } else {
       Check(CompositeLocator::OpenParticipant(workspace_text, participant));
     }
     if (adapter.empty()) return S_OK;
-    ComPtr<ILocator> shared;
+    std::shared_ptr<const SharedLocator> shared;
     // A broker from elsewhere may use the same text, and its settings would change the answers of this one.
-    hr = LocatorAdapter::GetSharedAdapter(workspace.Get(), locator_name,
-                                          default_path_ + u'\n' + adapter,
-                                          participant->locator.Get(), shared.Out());
+    const String key =
+        default_path_ + u'\n' + adapter + u'\n' + workspace_text + u'\n' + locator_name;
+    const HRESULT hr = Guard([&] { shared = ShareLocator(key, participant->locator.Get()); });
     if (Failed(hr)) return ReportError(hr, name, locator_name);
-    participant->SetLocator(shared.Get());
-    participant->is_shared = true;
+    participant->SetLocator(shared->adapter.Get());
+    participant->shared = shared;
     return S_OK;
   });
 }

@@ -5,16 +5,14 @@
 #include <mutex>
 
 #include "composite/participant_rows.h"
-#include "interfaces/workspaces/entries/locator_workspace.h"
 #include "module/com/module.h"
+#include "module/core/objects_in_use.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
-#include "module/workspaces/workspaces.h"
 #include "platform/com/failure.h"
 #include "platform/data/arrays.h"
 #include "platform/data/property_set.h"
 #include "platform/geometry/geometry.h"
-#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -22,56 +20,27 @@ namespace Vrel {
 
 namespace {
 
-struct Registry {
-  HmCriticalSection lock;
-  struct Entry {
-    String key, locator_name;
-    ComPtr<ILocatorWorkspace> workspace;
-    ComPtr<LocatorAdapter> adapter;
-    NamedBy by;  // a locator asks only what all who name it may read
-  };
-  std::vector<Entry> adapters;
-
-  void ReleaseUnused() {
-    decltype(adapters) kept, unused;
-    const HmAutoLock guard(lock);
-    for (auto& each : adapters) {
-      const bool is_used = each.adapter->AddRef() > 2;
-      each.adapter->Release();
-      (is_used ? kept : unused).push_back(std::move(each));
-    }
-    adapters = std::move(kept);
-  }
-};
-Lasting<Registry> registry;
-const UnusedObjects unused_adapters([] { registry->ReleaseUnused(); });
+Lasting<ObjectsInUse<const SharedLocator>> shared_locators;
+const UnusedObjects unused_locators([] { shared_locators->Clean(); });
 
 }  // namespace
 
-HRESULT LocatorAdapter::GetSharedAdapter(ILocatorWorkspace* workspace, const String& locator_name,
-                                         const String& key, ILocator* locator, ILocator** out) {
-  if (!workspace || !locator || !out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
-    const HmAutoLock guard(registry->lock);  // two brokers that ask at once get the same one
-    for (const Registry::Entry& known : registry->adapters) {
-      if (known.key == key && known.locator_name == locator_name &&
-          known.by == OnBehalfOf::Current() &&
-          IsSameLocatorWorkspace(known.workspace.Get(), workspace)) {
-        return known.adapter.CopyTo(out);
-      }
-    }
-    ComPtr<LocatorAdapter> adapter;
-    SetErrorInfo(nullptr);
-    const HRESULT hr = Guard([&] { adapter = MakeObject<LocatorAdapter>(locator); });
-    if (Failed(hr)) {
-      return ExplainFailure(
-          hr, u"The locator %s cannot be copied, and so it can have no \"Adapter\".", locator_name);
-    }
-    registry->adapters.push_back(
-        {key, locator_name, ComPtr(workspace), adapter, OnBehalfOf::Current()});
-    return adapter.CopyTo(out);
-  });
+std::shared_ptr<const SharedLocator> ShareLocator(const String& key, ILocator* locator) {
+  ComPtr<LocatorAdapter> adapter;
+  SetErrorInfo(nullptr);
+  const HRESULT hr = Guard([&] { adapter = MakeObject<LocatorAdapter>(locator); });
+  if (Failed(hr)) {
+    throw StatusError{
+        ExplainFailure(hr, u"It cannot be copied, and so it can have no \"Adapter\".")};
+  }
+  ComPtr<IPropertySet> properties;
+  Check(adapter->GetProperties(properties.Out()));
+  const SharedLocator own{key, OnBehalfOf::Current(), properties, adapter};
+  return shared_locators->Add(std::make_shared<const SharedLocator>(own),
+                              [&](const SharedLocator& known) {
+                                return known.key == key && known.by == own.by &&
+                                       SameContent(known.properties.Get(), properties.Get());
+                              });
 }
 
 LocatorAdapter::LocatorAdapter(ILocator* locator) : locator_(locator) {

@@ -1,14 +1,10 @@
 // One locator for all brokers of a process: repeated requests are answered from a cache, and up to
 // ten matches run at once, each on a copy of the locator.
 //
-//   ComPtr<ILocator> locator;
-//   HRESULT hr = LocatorAdapter::GetSharedAdapter(workspace, u"World", u"world", opened.Get(),
-//                                                 locator.Out());
+//   std::shared_ptr<const SharedLocator> world = ShareLocator(key, opened.Get());
+//   participant->SetLocator(world->adapter.Get());
 //
-// All calls with the same key, workspace and name get the same adapter. With the key alone, a broker
-// that came from elsewhere could lead this one's users to a locator of its choice, and with key and
-// workspace to one that anybody may have put on the same server. Requests and answers are copied into and
-// out of the cache, so a caller may change what it gets.
+// Requests and answers are copied into and out of the cache, so a caller may change what it gets.
 //
 // All else is handed on to the locator. It answers only the interfaces that the locator answers too,
 // so callers see what that can really do. A setting that changes its value, and new properties, empty
@@ -21,6 +17,7 @@
 #include <condition_variable>
 #include <deque>
 #include <functional>
+#include <memory>
 
 #include "interfaces/locators/address_candidates.h"
 #include "interfaces/locators/address_geocoding.h"
@@ -34,21 +31,15 @@
 #include "locators/batch/row_matcher.h"
 #include "platform/core/lock.h"
 #include "platform/data/property_set.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
-
-struct ILocatorWorkspace;
 
 class LocatorAdapter final
     : public WithSettings<Unknown, ILocator, IAddressGeocoding, IMapExtentSupport,
                           IGeocodingProperties, IAddressCandidates2, ISingleLineAddressInput,
                           ILocatorImpl, IReverseGeocoding, ISettingChanges, ITableGeocoding> {
  public:
-  // The adapter of the key for the workspace's locator, made of `locator` on first use. Adapters live as
-  // long as the process. Keys and names are told apart by letter case.
-  static HRESULT GetSharedAdapter(ILocatorWorkspace* workspace, const String& locator_name,
-                                  const String& key, ILocator* locator, ILocator** out);
-
   // Throws a StatusError for a locator that cannot be copied.
   explicit LocatorAdapter(ILocator* locator);
 
@@ -169,6 +160,18 @@ class LocatorAdapter final
   HmCriticalSection copies_lock_;
   std::condition_variable_any has_free_copy_;
 };
+
+struct SharedLocator {
+  String key;
+  NamedBy by;                       // a locator asks only what all who name it may read
+  ComPtr<IPropertySet> properties;  // as it was opened
+  ComPtr<ILocator> adapter;
+};
+
+// All who open a locator with the same properties and give the same key get the same one, until the last of them
+// lets it go. The key says where the locator lies and who may change its settings. Throws a StatusError for one
+// that cannot be copied.
+std::shared_ptr<const SharedLocator> ShareLocator(const String& key, ILocator* locator);
 
 }  // namespace Vrel
 

@@ -36,7 +36,7 @@ std::optional<String> FindSingleLineName(ILocator* locator) {
 
 void WL::SetLocator(ILocator* new_locator) {
   locator = ComPtr(new_locator);
-  is_shared = false;
+  shared.reset();
   if (Failed(GetClassGeometryDefinition(new_locator, spatial_reference.Out()))) {
     spatial_reference = CreateObject<ISpatialReference>(kSpatialReferenceClass);
   }

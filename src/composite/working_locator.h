@@ -36,6 +36,8 @@ struct ParticipantFlags {
   bool use_directly = false;  // its "Loc_name" stays as it is
 };
 
+struct SharedLocator;
+
 struct WL {
   WL(std::u16string_view name, std::u16string_view locator_name, const ParticipantFlags& flags = {})
       : name(name), locator_name(locator_name), flags(flags) {}
@@ -49,13 +51,13 @@ struct WL {
   // decides.
   bool Takes(IPropertySet* request) const;
   // Whether an answer of its locator is its own: that may answer for other participants, too.
-  bool HasGiven(IPropertySet* answer) const { return !is_shared || Takes(answer); }
+  bool HasGiven(IPropertySet* answer) const { return !shared || Takes(answer); }
 
   const String name;          // by which the properties "CL.<name>.…" speak of it
   const String locator_name;  // in its workspace
   ParticipantFlags flags;
-  bool is_shared = false;  // the locator, with other participants of brokers
-  size_t index = 0;        // among the composite's participants
+  std::shared_ptr<const SharedLocator> shared;  // with other participants of brokers, or null
+  size_t index = 0;                             // among the composite's participants
   std::shared_ptr<const ParticipantSelection> selection;  // null: takes every request
 
   ComPtr<ILocator> locator;

@@ -486,7 +486,7 @@ TEST_P(RequestRoadTest, TellThatALocatorCannotBeCopiedForItsAdapter) {
   Set(u"CL.One.Adapter", GetParam() ? u"not copied, at once" : u"not copied, in turn");
   Open();
   EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}}), "80004001 ()");
-  EXPECT_THAT(ErrorText(), HasSubstr("One cannot be copied"));
+  EXPECT_THAT(ErrorText(), HasSubstr("It cannot be copied"));
 }
 
 TEST_P(RequestRoadTest, DocumentsNameFieldsAndCountries) {

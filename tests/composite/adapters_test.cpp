@@ -253,59 +253,40 @@ TEST_F(LocatorAdapterThreads, MatchesTablesAtOnceWithTheNewestSettings) {
   EXPECT_EQ(u"70", TextOf(row.Get(), u"Score"));
 }
 
-class SharedAdapterTest : public CompositeTest {};
+class SharedLocatorTest : public CompositeTest {};
 
-TEST_F(SharedAdapterTest, BrokersWithOneKeyShareTheSameLocatorOnly) {
-  SlowLocator::Shared* const shared = new SlowLocator::Shared;  // as long as the adapters
-  const ComPtr<ILocator> one = NewSlowLocator(shared), other = NewSlowLocator(shared);
-  Definition({u"Points"});
-  ComPtr<ILocatorWorkspace> workspace;
-  CreateObject<ILocatorManager>(kLocatorManagerClass)
-      ->GetLocatorWorkspaceFromPath((folder / u"").c_str(), workspace.Out());
-  const auto get = [&](const char16_t* key, ILocator* opened) {
-    ComPtr<ILocator> locator;
-    EXPECT_EQ(S_OK, LocatorAdapter::GetSharedAdapter(workspace.Get(), u"Points", key, opened,
-                                                     locator.Out()));
-    return locator;
-  };
-  const ComPtr<ILocator> adapter = get(u"a", one.Get());
-  EXPECT_NE(adapter.Get(), one.Get());
-  EXPECT_EQ(adapter.Get(), get(u"a", other.Get()).Get());
-  EXPECT_NE(adapter.Get(), get(u"A", other.Get()).Get());
-  // A broker that came from elsewhere may use the same key.
-  CreateFolder(folder / u"sent");
-  ComPtr<ILocatorWorkspace> sent;
-  ComPtr<ILocator> foreign;
-  CreateObject<ILocatorManager>(kLocatorManagerClass)
-      ->GetLocatorWorkspaceFromPath((folder / u"sent").c_str(), sent.Out());
-  EXPECT_EQ(S_OK, LocatorAdapter::GetSharedAdapter(sent.Get(), u"Points", u"a", other.Get(),
-                                                   foreign.Out()));
-  EXPECT_NE(adapter.Get(), foreign.Get());
-  // It may also name another locator of the same place, where others may have put theirs.
-  EXPECT_EQ(S_OK, LocatorAdapter::GetSharedAdapter(workspace.Get(), u"Others", u"a", other.Get(),
-                                                   foreign.Out()));
-  EXPECT_NE(adapter.Get(), foreign.Get());
+TEST_F(SharedLocatorTest, IsTheSameForOneKeyAndTheSamePropertiesWhileItIsInUse) {
+  SlowLocator::Shared counts;
+  const ComPtr<ILocator> one = NewSlowLocator(&counts), other = NewSlowLocator(&counts);
+  const auto share = [&](const char16_t* key) { return ShareLocator(key, other.Get()); };
+  auto shared = ShareLocator(u"a", one.Get());
+  EXPECT_NE(shared->adapter, one);
+  // What its users set later does not make it another one.
+  shared->adapter.As<IGeocodingProperties>()->SetMinimumMatchScore(70);
+  EXPECT_EQ(shared, share(u"a"));
+  EXPECT_NE(shared, share(u"A"));
   // What it asks may be closed to whoever has written another broker.
   if (geteuid() == 0) {
     ASSERT_TRUE(WriteWholeFile(folder / u"theirs", ""));
     ASSERT_EQ(0, chown(NativePath(folder / u"theirs").c_str(), 65534, 65534));
-    const auto get_theirs = [&] {
+    const auto share_theirs = [&] {
       const OnBehalfOf colleague(AuthorOf(NativePath(folder / u"theirs")));
-      return get(u"a", other.Get());
+      return share(u"a");
     };
-    const ComPtr<ILocator> theirs = get_theirs();
-    EXPECT_NE(adapter.Get(), theirs.Get());
-    EXPECT_EQ(theirs.Get(), get_theirs().Get());
+    const auto theirs = share_theirs();
+    EXPECT_NE(shared, theirs);
+    EXPECT_EQ(theirs, share_theirs());
   }
+  // Its file has changed since.
+  other.As<ILocatorImpl>()->SetProperties(
+      NewSet({{u"Server", Variant(u"another")}, {u"MinimumMatchScore", Variant(80)}}).Get());
+  EXPECT_NE(shared, share(u"a"));
   // It shows what the locator can do and nothing else.
-  EXPECT_TRUE(QueryFor<IReverseGeocoding>(adapter.Get()));
-  EXPECT_FALSE(QueryFor<ISingleLineAddressInput>(adapter.Get()));
-  // One that cannot be copied cannot be shared.
-  At(u"Points").lacks = {IClone::kIid};
-  ComPtr<ILocator> points, none;
-  ASSERT_EQ(S_OK, workspace->GetLocator(u"Points", points.Out()));
-  EXPECT_TRUE(Failed(LocatorAdapter::GetSharedAdapter(workspace.Get(), u"Points", u"b",
-                                                      points.Get(), none.Out())));
+  EXPECT_TRUE(shared->adapter.As<IReverseGeocoding>());
+  EXPECT_FALSE(shared->adapter.As<ISingleLineAddressInput>());
+  const std::weak_ptr<const SharedLocator> gone = shared;
+  shared.reset();
+  EXPECT_TRUE(gone.expired());
 }
 
 }  // namespace
