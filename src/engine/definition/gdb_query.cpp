@@ -151,24 +151,23 @@ HRESULT GDBQuery::GetValue(int32_t field, VARIANT* out) {
   return row_ ? row_->GetValue(fields_[field], out) : E_UNEXPECTED;
 }
 
-HRESULT GDBQuery::GetFieldName(int32_t field, BSTR* out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (field < 0 || static_cast<size_t>(field) >= fields_.size()) return E_FAIL;
+ComPtr<IField> GDBQuery::At(int32_t field) const {
   ComPtr<IField> found;
-  if (HRESULT hr = cursor_fields_->GetField(fields_[field], found.Out()); Failed(hr)) return hr;
-  return found->GetName(out);
+  if (field < 0 || static_cast<size_t>(field) >= fields_.size()) throw StatusError{E_FAIL};
+  Check(cursor_fields_->GetField(fields_[field], found.Out()));
+  return found;
+}
+
+HRESULT GDBQuery::GetFieldName(int32_t field, BSTR* out) {
+  return GuardOut(out, [&] { return At(field)->GetName(out); });
 }
 
 HRESULT GDBQuery::GetFieldTypeName(int32_t field, BSTR* out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (field < 0 || static_cast<size_t>(field) >= fields_.size()) return E_FAIL;
-  ComPtr<IField> found;
-  int32_t type = 0;
-  if (HRESULT hr = cursor_fields_->GetField(fields_[field], found.Out()); Failed(hr)) return hr;
-  if (HRESULT hr = found->GetType(&type); Failed(hr)) return hr;
-  return HandOut(FieldTypeName(type), out);
+  return GuardOut(out, [&] {
+    int32_t type = 0;
+    Check(At(field)->GetType(&type));
+    return HandOut(FieldTypeName(type), out);
+  });
 }
 
 HRESULT GDBQuery::GetCoordref(ICoordref** out) {

@@ -55,6 +55,7 @@ class GDBQuery final : public ComObject<IQuery> {
   void CountFrom(uint32_t records_before) { record_count_ = records_before; }
 
  private:
+  ComPtr<IField> At(int32_t field) const;
   void OpenCursor(ITableStore* store, const String& where);
   void BindFields(ITableStore* store);
   void ReadExtent(ITableStore* store, const String& column);

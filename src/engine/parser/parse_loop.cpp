@@ -178,12 +178,9 @@ bool ParseLoop::MatchTerminal(const GrammarItem& item, const Symbol& symbol) {
   const bool any = !Trim(text_.substr(begin, end - begin)).empty();
   if (any && !FitsBehind(item.after, end)) return false;
 
-  ParseStep step = cursor_;
-  step.next = static_cast<uint32_t>(steps_.size() + 1);
-  Push(step);
+  Pass(cursor_.search);
   cursor_.text = static_cast<uint32_t>(end);
   if (any) cursor_.separators = item.after;
-  ++cursor_.item;
   return true;
 }
 
@@ -191,14 +188,11 @@ bool ParseLoop::ReachField(const Symbol& symbol) {
   size_t at = cursor_.text;
   while (at < text_.size() && IsSeparator(text_[at])) ++at;
   if (at < text_.size()) return false;
-  ParseStep step = cursor_;
-  step.next = static_cast<uint32_t>(steps_.size() + 1);
-  Push(step);
+  Pass(cursor_.search);
   cursor_.input = static_cast<uint16_t>(symbol.input);
   cursor_.text = 0;
   cursor_.separators = Separators::kOptional;
   text_ = inputs_[cursor_.input];
-  ++cursor_.item;
   return true;
 }
 
@@ -207,10 +201,7 @@ bool ParseLoop::ReachField(const Symbol& symbol) {
   SetSeparatorSet(item.separator_set ? item.separator_set : steps_[cursor_.frame].separator_set);
   if (item.before != Separators::kUnspecified) cursor_.separators = item.before;
   if (symbol.is_empty && !item.search_context && !options_.observer) {
-    ParseStep step = cursor_;
-    step.next = static_cast<uint32_t>(steps_.size() + 1);
-    Push(step);
-    ++cursor_.item;
+    Pass(cursor_.search);
     return true;
   }
   const int16_t search = retry_ ? retry_search_ : OpenSearch(item);
@@ -256,13 +247,9 @@ bool ParseLoop::MatchIndexed(const GrammarItem& item, int16_t search) {
           alternative.is_exclusive && alternative.end == alternative.begin + 1;
       continue;
     }
-    ParseStep step = cursor_;
-    step.next = static_cast<uint32_t>(steps_.size() + 1);
-    step.search = search;
-    Push(step);
+    Pass(search);
     cursor_.text = static_cast<uint32_t>(end);
     cursor_.separators = item.after;
-    ++cursor_.item;
     return true;
   }
   index_matches_.pop_back();
@@ -301,13 +288,9 @@ bool ParseLoop::MatchDictionary(const GrammarItem& item, const Symbol& symbol, i
     const size_t end = begin + word_lengths_.back();
     word_lengths_.pop_back();
     if (end > begin && !FitsBehind(item.after, end)) continue;
-    ParseStep step = cursor_;
-    step.next = static_cast<uint32_t>(steps_.size() + 1);
-    step.search = search;
-    Push(step);
+    Pass(search);
     cursor_.text = static_cast<uint32_t>(end);
     if (end > begin) cursor_.separators = item.after;
-    ++cursor_.item;
     return true;
   }
   word_begins_.pop_back();

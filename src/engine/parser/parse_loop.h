@@ -239,6 +239,14 @@ class ParseLoop {
   }
 
   uint32_t Push(const ParseStep& step);
+  // Goes from the element at the cursor, which takes nothing below it, to the next one.
+  void Pass(int16_t search) {
+    ParseStep step = cursor_;
+    step.next = static_cast<uint32_t>(steps_.size() + 1);
+    step.search = search;
+    Push(step);
+    ++cursor_.item;
+  }
   [[noreturn]] void FailWithoutEnd(const ParseStep& step) const;
   // Goes on from the state of the cursor, or from an earlier one.
   void Resume();
