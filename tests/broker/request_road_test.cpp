@@ -465,6 +465,12 @@ TEST_P(RequestRoadTest, ParticipantsOfOneLocatorGetTheAnswersOfTheirCountries) {
   const auto beside = MakeObject<RatedBroker>(), sent = MakeObject<RatedBroker>();
   ASSERT_EQ(S_OK, beside->SetProperties(definition.Get()));
   EXPECT_EQ(participant(broker), participant(beside));
+  // Its distance would stay with the locator, for the others, too.
+  Set(u"ReverseDistance", u"1");
+  const auto near = MakeObject<RatedBroker>();
+  ASSERT_EQ(S_OK, near->SetProperties(definition.Get()));
+  EXPECT_NE(participant(broker), participant(near));
+  definition->RemoveProperty(u"ReverseDistance");
   definition->SetProperty(u"DefaultPath", Variant(folder / u"sent"));
   for (const char16_t* name : {u"One", u"Two", u"Places", u"Grid", u"Lands"}) {
     Set((u"CL." + String(name) + u".LocWks").c_str(), u"Type=Local;Path=\"..\"");
