@@ -192,15 +192,15 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
     ComPtr<IPropertySet> properties;
     Check(locator->GetName(name.Out()));
     Check(locator->GetDescription(description.Out()));
-    if (IsRemembered(locator)) {
-      throw StatusError{FailWith(E_INVALIDARG,
-                                 u"These settings are those that a table remembers. To change %s, "
-                                 u"open it where it is stored.",
-                                 name.View())};
-    }
     Check(CopyLocatorPropertySet(locator, properties.Out()));
     const auto [claim, entry] =
         ClaimEntry(is_style ? LocInfoBase::kStyle : LocInfoBase::kLocator, name.Str());
+    if (!IsFromHere(locator)) {
+      throw StatusError{FailWith(E_INVALIDARG,
+                                 u"These settings are those of another folder, or that a table "
+                                 u"remembers. To change %s in %s, open it there.",
+                                 name.View(), Sentence(GetPlace()))};
+    }
     if (!is_style) {
       GUID clsid;  // a host's locator may tell none, and what is stored without it never opens
       Check(GetPropertyClsid(properties.Get(), u"CLSID", &clsid));

@@ -176,7 +176,8 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   struct Addition;
   struct Build;
 
-  static bool IsRemembered(ILocator* locator);
+  // False for a locator of another file of the same name, and for one that a table remembers.
+  bool IsFromHere(ILocator* locator);
   template <class I>
   HRESULT OpenEntry(int32_t type, const char16_t* name, I** out);
   void ValidateLocatorName(const String& qualified_name);

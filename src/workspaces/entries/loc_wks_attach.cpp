@@ -4,6 +4,7 @@
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/secrets.h"
 #include "module/workspaces/workspace_description.h"
@@ -119,10 +120,15 @@ void LocWks::MarkRemembered(ILocator* locator) {
   if (const auto place = WorkspaceNameOf(locator)) Check(place->PutNameString(kRemembered));
 }
 
-bool LocWks::IsRemembered(ILocator* locator) {
+bool LocWks::IsFromHere(ILocator* locator) {
   const auto place = WorkspaceNameOf(locator);
-  BString text;
-  return place && Succeeded(place->GetNameString(text.Out())) && text == kRemembered;
+  ComPtr<ILocatorWorkspace> workspace;
+  BString text, name;
+  if (!place) return true;
+  if (Succeeded(place->GetNameString(text.Out())) && text == kRemembered) return false;
+  Check(locator->GetName(name.Out()));
+  return Failed(OpenName(place.Get(), workspace.Out())) ||  // its folder was moved meanwhile
+         IdentityOfLocator(workspace.Get(), name.Str()) == IdentityOfLocator(this, name.Str());
 }
 
 HRESULT LocWks::AttachLocatorSimple(ILocator* locator, ITable* table, const char16_t* input_fields,

@@ -41,14 +41,6 @@ bool IsOnServer(ILocatorName* name) {
   return GetWorkspaceKind(name) == ILocatorWorkspaceName::kServer;
 }
 
-// Which file holds a locator, whatever way leads there. Empty for one that is not there or lies in
-// no folder.
-String EntryOf(ILocatorWorkspace* workspace, const BString& name) {
-  String identity;
-  const String file = FindLocatorFile(workspace, name.Str());
-  return file.ends_with(u".loc") && GetFileIdentity(file, &identity) ? identity : String();
-}
-
 class Copier {
  public:
   Copier(IServerContext* server, ILocatorManager2* manager) : server_(server), manager_(manager) {}
@@ -88,7 +80,7 @@ void Copier::CollectParticipants(ILocatorName* name) {
   BString text;
   Check(name->GetName(text.Out()));
   Check(OpenName(WorkspaceNameOf(name).Get(), workspace.Out()));
-  const String entry = EntryOf(workspace.Get(), text);
+  const String entry = IdentityOfLocator(workspace.Get(), text.Str());
   if (!entry.empty() && !needed_.insert(entry).second) return;
   Check(OpenName(name, locator.Out()));
   ForEachStoredParticipant(locator.Get(), [&](const String&, ILocatorName* each) {
@@ -147,10 +139,10 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
   const AsPrivateAs original(FilesOfLocator(FindLocatorFile(source.Get(), text.Str())));
   Check(target->SplitName(text.c_str(), owner.Out(), own_name.Out()));
 
-  const String there = EntryOf(target.Get(), own_name);
+  const String there = IdentityOfLocator(target.Get(), own_name.Str());
   const String bare_name =
       there.empty() ? MakeUniqueLocatorName(own_name.View(), target.Get()) : own_name.Str();
-  if (!there.empty() && there == EntryOf(source.Get(), text)) {
+  if (!there.empty() && there == IdentityOfLocator(source.Get(), text.Str())) {
     Check(source->SaveLocator(composite));
   } else {
     if (needed_.contains(there)) target->FailForExisting();

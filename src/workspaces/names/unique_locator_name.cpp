@@ -55,6 +55,12 @@ String FindLocatorFile(ILocatorWorkspace* workspace, const String& name) {
   return {};
 }
 
+String IdentityOfLocator(ILocatorWorkspace* workspace, const String& name) {
+  String identity;
+  const String file = FindLocatorFile(workspace, name);
+  return file.ends_with(u".loc") && GetFileIdentity(file, &identity) ? identity : String();
+}
+
 String MakeUniqueLocatorName(std::u16string_view name, ILocatorWorkspace* workspace) {
   // The default workspace knows the user's own locators by qualified names only.
   String prefix;

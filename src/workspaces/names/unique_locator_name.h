@@ -14,6 +14,8 @@ String MakeUniqueLocatorName(std::u16string_view name, ILocatorWorkspace* worksp
 // The entry file of a locator in a folder, be it readable or not. Where there is none, another file that a new locator
 // of this name would replace. Empty for a free name, and for what lies in no folder. Throws a StatusError.
 String FindLocatorFile(ILocatorWorkspace* workspace, const String& name);
+// Which entry file that is, whatever way leads there. Empty where there is none.
+String IdentityOfLocator(ILocatorWorkspace* workspace, const String& name);
 
 }  // namespace Vrel
 

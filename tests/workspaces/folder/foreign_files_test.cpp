@@ -309,6 +309,28 @@ TEST_F(ForeignFiles, TakeThePlaceOfNoneOfTheUser) {
   EXPECT_EQ(u"Global", MakeUniqueLocatorName(u"Global", workspace.Get()));
 }
 
+// Nor are settings saved over those of another folder, unless the host says that they belong there.
+TEST_F(ForeignFiles, AreNotSavedOverALocatorOfTheUser) {
+  fs::create_directory(folder.Native() + "/sent");
+  for (const char* file : {"/Streets.lox", "/Streets.loc.xml", "/Streets.loc"}) {
+    fs::copy_file(folder.Native() + file, folder.Native() + "/sent" + file);
+  }
+  fs::create_directory_symlink("sent", folder.Native() + "/link");
+  ComPtr<ILocator> sent;
+  ComPtr<ILocatorWorkspaceName> place;
+  ASSERT_EQ(S_OK, LocatorWorkspace::Open(folder / u"sent")->GetLocator(u"Streets", sent.Out()));
+  ASSERT_EQ(S_OK, sent->SetDescription(u"sent"));
+  const auto before = Everything();
+  EXPECT_EQ(E_INVALIDARG, workspace->SaveLocator(sent.Get()));
+  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("To change Streets in "));
+  EXPECT_EQ(before, Everything());
+  EXPECT_EQ(S_OK, LocatorWorkspace::Open(folder / u"link")->SaveLocator(sent.Get()));
+
+  ASSERT_EQ(S_OK, workspace->GetLocatorWorkspaceName(place.Out()));
+  ASSERT_EQ(S_OK, sent.As<ILocatorDatasetImpl>()->SetLocatorWorkspaceName(place.Get()));
+  EXPECT_EQ(S_OK, workspace->SaveLocator(sent.Get()));
+}
+
 // So may its definition, which goes into a copy.
 TEST_F(ForeignFiles, AreNoWayToDocumentsOfTheUser) {
   const std::string definition = folder.Native() + "/Streets.loc.xml", accounts = "<accounts/>";

@@ -49,7 +49,9 @@ struct ILocatorWorkspace : IUnknown {
   virtual HRESULT AddLocator(const char16_t* name, ILocator* locator, const char16_t* keyword,
                              ITrackCancel* tracker, ILocator** stored) = 0;
   virtual HRESULT AddLocatorStyle(const char16_t* name, ILocatorStyle* style) = 0;
-  virtual HRESULT SaveLocator(ILocator* locator) = 0;       // writes a changed one back
+  // Writes a changed one back. E_INVALIDARG for one that was opened elsewhere, unless SetLocatorWorkspaceName has said
+  // that it belongs here.
+  virtual HRESULT SaveLocator(ILocator* locator) = 0;
   virtual HRESULT DeleteLocator(const char16_t* name) = 0;  // even one that cannot be opened
   // Another letter case of the same name is allowed.
   virtual HRESULT RenameLocator(const char16_t* old_name, const char16_t* new_name) = 0;
