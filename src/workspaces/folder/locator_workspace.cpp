@@ -3,8 +3,8 @@
 #include <list>
 #include <set>
 
+#include "interfaces/locators/composite_locator.h"
 #include "interfaces/locators/create_loc_style.h"
-#include "interfaces/locators/locator_events.h"
 #include "locators/style/ref_data_style.h"
 #include "module/values/properties.h"
 #include "module/workspaces/settings.h"
@@ -89,13 +89,11 @@ void LocatorWorkspace::ReplaceLocator(const String& name, ILocator* locator,
   const ClaimedEntry claimed = ClaimEntry(LocInfoBase::kLocator, name);
   LocInfoBase* const entry = claimed.entry.get();
   const String stored_name = entry->GetName();
-  ComPtr<ILocatorEvents> old;
-  Try([&] { old = entry->Open().As<ILocatorEvents>(); });
+  if (!entry->Open().As<ICompositeLocator>()) FailForExisting();
   entry->SetFromLocator(locator);
   entry->SetName(stored_name);
   entry->SetProperties(properties);
   entry->Save();
-  if (old) old->OnDelete(0);
   Guard([&] { DeleteDependents(name); });
   SetErrorInfo(nullptr);
 }
@@ -339,7 +337,6 @@ void LocatorWorkspace::RenameEntry(LocInfoBase* entry, const String& new_name) {
     if (has_definition) MoveFile(definition, old_definition, false);
     FailToMove(old_path.Text());
   }
-  if (!has_definition) DeleteFile(definition);  // left over from another locator
 }
 
 void LocatorWorkspace::DeleteDependents(const String& qualified_name) {

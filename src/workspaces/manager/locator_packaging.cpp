@@ -218,8 +218,7 @@ std::optional<String> Packager::Package(ILocator* locator, const String& folder,
   BString owner, name;
   Check(target->SplitName(NameOf(locator).c_str(), owner.Out(), name.Out()));
   // Checked first: copying the participants can take long, and an extraction does not check.
-  const LocatorFileSet files({JoinPath(folder, u""), u"", u""});
-  if (!files.FindNamed(ILocatorWorkspace::kBoth, name.Str()).empty()) target->FailForExisting();
+  if (MakeUniqueLocatorName(name, target.Get()) != name.Str()) target->FailForExisting();
   const bool is_written =
       QueryFor<ICompositeLocator>(locator)
           ? PackageComposite(locator, name.Str(), target.Get(), folder, progressor, depth)

@@ -123,6 +123,18 @@ TEST_F(SelfContainedTest, NoParticipantGivesItsPlaceToTheCopy) {
   EXPECT_EQ("Roads", Participants(folder / u"client", u"Roads"));
 }
 
+// Its sender has chosen the name, and only a composite could be an earlier copy.
+TEST_F(SelfContainedTest, NoLocatorWithFilesOfItsOwnGivesItsPlace) {
+  ComPtr<ILocatorName> copy;
+  WriteComposite(folder / u"client", u"Streets", {{u"Inner", folder / u"client"}});
+  WriteComposite(folder / u"client", u"Inner", {});
+  const std::string before = FilesIn(folder / u"shared");
+  EXPECT_EQ(kLocatorExists, manager->CopyCompositeParticipants(
+                                NameIn(Open(u"client").Get(), u"Streets").Get(), server.Get(),
+                                (folder / u"shared").c_str(), copy.Out()));
+  EXPECT_EQ(before, FilesIn(folder / u"shared"));
+}
+
 TEST_F(SelfContainedTest, AFailureBringsBackWhatWasReplaced) {
   const auto copy = [&] {
     ComPtr<ILocatorName> copied;

@@ -45,7 +45,8 @@ struct ILocatorWorkspace : IUnknown {
   virtual HRESULT GetLocatorStyle(const char16_t* name, ILocatorStyle** out) = 0;
 
   // Stores the locator, lets it build its index, and hands out the stored one. kLocatorExists, or
-  // kBadLocatorName for a name that is not allowed.
+  // kBadLocatorName for a name that is not allowed. Whoever gives a name, here or in a call below, replaces files of
+  // that name that belong to no locator. A name that comes with a sent locator replaces none.
   virtual HRESULT AddLocator(const char16_t* name, ILocator* locator, const char16_t* keyword,
                              ITrackCancel* tracker, ILocator** stored) = 0;
   virtual HRESULT AddLocatorStyle(const char16_t* name, ILocatorStyle* style) = 0;
