@@ -177,8 +177,7 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
     ReadLocalization();
 
     log_step(u"Initialize Hotfix");
-    if (auto fixes = std::make_unique<HotFixService>();
-        Succeeded(fixes->ReadSettings(set, default_path_))) {
+    if (auto fixes = std::make_unique<HotFixService>(); Succeeded(fixes->ReadSettings(set))) {
       hot_fixes_ = std::move(fixes);
     }
     log_step(u"Initialize suggest locator");

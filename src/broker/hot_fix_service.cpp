@@ -167,10 +167,10 @@ class HotFixList {
 HotFixService::HotFixService() = default;
 HotFixService::~HotFixService() = default;
 
-HRESULT HotFixService::ReadSettings(IPropertySet* properties, const String& folder) {
+HRESULT HotFixService::ReadSettings(IPropertySet* properties) {
   if (!properties) return E_INVALIDARG;
   return Guard([&] {
-    service_ = NormalizeFolderPath(RequiredText(properties, u"HotFix.FeatureService"), folder);
+    Check(GetPropertyAsPath(properties, u"HotFix.FeatureService", &service_));
     RequiredText(properties, u"HotFix.User");
     RequiredText(properties, u"HotFix.Password");
     name_field_ = RequiredText(properties, u"HotFix.NameField");

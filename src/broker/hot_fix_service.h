@@ -28,7 +28,7 @@ class HotFixService {
   ~HotFixService();
 
   // Fails when a setting is missing. A service that cannot be read is only logged.
-  HRESULT ReadSettings(IPropertySet* properties, const String& folder);
+  HRESULT ReadSettings(IPropertySet* properties);
 
   // Finds the feature whose name sounds like the whole text; separators and letter case do not
   // count. Of several, exactly spelled names come first, then the order of the service decides. A

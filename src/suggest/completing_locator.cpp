@@ -67,9 +67,9 @@ std::vector<CGGCompleter::Settings> ReadParticipants(IPropertySet* properties,
   for (const String& name : names) {
     const auto key = [&](const char16_t* what) { return u"CL." + name + u"." + what; };
     String path, place;
-    if (Failed(GetPropertyAsString(properties, key(u"LocWks").c_str(), &path))) continue;
+    if (Failed(GetPropertyAsPath(properties, key(u"LocWks").c_str(), &path))) continue;
     CGGCompleter::Settings& index = participants.emplace_back();
-    index.path = NormalizeFolderPath(path, folder);
+    index.path = path;
     // A folder has many paths.
     if (GetFileIdentity(index.path, &place) && ++uses[place] > kMostUses) {
       throw StatusError{FailWith(
@@ -81,8 +81,8 @@ std::vector<CGGCompleter::Settings> ReadParticipants(IPropertySet* properties,
     GetPropertyAsULong(properties, key(u"BusinessNameRank").c_str(), &index.ranks.businesses,
                        kNoId);
     const bool has_config =
-        Succeeded(GetPropertyAsString(properties, key(u"ConfigPath").c_str(), &path));
-    index.config_folder = has_config ? NormalizeFolderPath(path, folder) : folder;
+        Succeeded(GetPropertyAsPath(properties, key(u"ConfigPath").c_str(), &path));
+    index.config_folder = has_config ? path : folder;
   }
   if (!participants.empty()) return participants;
   throw StatusError{
@@ -115,10 +115,7 @@ HRESULT CompletingLocator::SetProperties(IPropertySet* properties) {
     GetPropertyAsULong(properties, u"MaxSuggestCandidates", &settings.most_rows,
                        Completer::kMostRows);
     Completer::Logger log = Completer::OpenLog(properties);
-    String path;
-    if (Succeeded(GetPropertyAsString(properties, u"CountryPrioritiesPath", &path))) {
-      settings.country_priorities = NormalizeFolderPath(path, folder);
-    }
+    GetPropertyAsPath(properties, u"CountryPrioritiesPath", &settings.country_priorities);
     log_ = log;
     completer_.Reset();
     auto completer = MakeObject<Completer>();

@@ -5,6 +5,7 @@
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "module/diag/logger.h"
 #include "module/diag/thread.h"
+#include "module/values/paths.h"
 #include "module/values/properties.h"
 #include "module/values/texts.h"
 #include "module/values/variants.h"
@@ -82,7 +83,7 @@ void BrokerMatcher::Start(const RankingTableNames& names) {
   const std::vector<MatcherParticipant> participants = ExtractLocatorInfo();
   if (log_) {
     String path;
-    GetPropertyAsString(properties_.Get(), u"BrokerLogPath", &path);
+    GetPropertyAsPath(properties_.Get(), u"BrokerLogPath", &path);
     Geocoding::GetLogger(path + u"_thread", Geocoding::kLogLow, &service->log);
   }
   const CallTrace thread_trace("BrokerMatcher::CMatcherThread::put_Properties", service->log);

@@ -450,8 +450,7 @@ String Configuration::GetBaseFolder() {
 HRESULT Configuration::GetRefDataDescription(IQuery** out) {
   return GuardOut(out, [&] {
     if (!first_schema()) return E_UNEXPECTED;
-    const String base_folder = settings_.use_relative_paths.Get() ? GetBaseFolder() : String();
-    std::unique_ptr<ConversionRow> row = CreateReferenceRow(*source_, this, base_folder);
+    std::unique_ptr<ConversionRow> row = CreateReferenceRow(*source_, this, GetBaseFolder());
     if (settings_.store_standardized_ref_data.Get()) {
       ComPtr<IStanParser> parser;
       Check(CreateStandardizer(true, parser.Out()));
@@ -574,7 +573,7 @@ HRESULT Configuration::CreateDictionaryFieldQuery(int32_t field, IQuery** out, B
     const QueryField* found =
         FindByName(source_->queries()[0].fields, &QueryField::ref, refs[field]);
     if (!found) return E_FAIL;
-    return source_->CreateFieldQuery(found->column, out, table, object_id_field);
+    return source_->CreateFieldQuery(found->column, GetBaseFolder(), out, table, object_id_field);
   });
 }
 

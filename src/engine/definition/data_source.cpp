@@ -239,14 +239,14 @@ std::unique_ptr<ConversionRow> DataSource::CreateRow(const String& base_folder) 
   return row;
 }
 
-HRESULT DataSource::CreateFieldQuery(const String& column, IQuery** out, BSTR* table,
-                                     BSTR* identifier) const {
+HRESULT DataSource::CreateFieldQuery(const String& column, const String& base_folder, IQuery** out,
+                                     BSTR* table, BSTR* identifier) const {
   if (!out || !table || !identifier) return E_POINTER;
   *out = nullptr;
   *table = *identifier = nullptr;
   return Guard([&] {
     ComPtr<IWorkspace> workspace;
-    Check(OpenWorkspace({}, workspace.Out()));
+    Check(OpenWorkspace(base_folder, workspace.Out()));
     const ComPtr<ISqlSyntax> syntax = workspace.As<ISqlSyntax>();
     const ComPtr<ITableStore> store = workspace.As<ITableStore>();
     if (!syntax || !store) return E_NOINTERFACE;

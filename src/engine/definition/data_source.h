@@ -99,7 +99,8 @@ class DataSource {
   // query has. The workspace's path is relative to the base folder. Throws a StatusError.
   std::unique_ptr<ConversionRow> CreateRow(const String& base_folder) const;
   // One column and the identifiers of its table.
-  HRESULT CreateFieldQuery(const String& column, IQuery** out, BSTR* table, BSTR* identifier) const;
+  HRESULT CreateFieldQuery(const String& column, const String& base_folder, IQuery** out,
+                           BSTR* table, BSTR* identifier) const;
   HRESULT CreateWorkspaceName(const String& base_folder, IWorkspaceName** out) const;
 
  private:

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "module/diag/locator_log.h"
+#include "module/values/paths.h"
 #include "module/values/properties.h"
 #include "platform/com/com_object.h"
 #include "platform/system/clock.h"
@@ -227,7 +228,7 @@ bool GetLogger(std::u16string_view path, int32_t level, CRefHandle<CLoggerI>* ou
 bool GetLogger(IPropertySet* settings, const char16_t* path, const char16_t* level,
                CRefHandle<CLoggerI>* out) {
   String file, name;
-  if (Failed(GetPropertyAsString(settings, path, &file))) return true;
+  if (Failed(GetPropertyAsPath(settings, path, &file))) return true;
   // Others may have written the settings, and shells obey whatever lies in some folders.
   const bool is_there = FileExists(file);
   if (!is_there || !OnBehalfOf::Current().empty()) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "module/values/properties.h"
 #include "module/values/texts.h"
 
 namespace Vrel {
@@ -88,6 +89,14 @@ String NormalizeFolderPath(std::u16string_view path, std::u16string_view base_fo
   String folder(path);
   NormalizePath(&folder, base_folder);
   return FileSystemPath(folder).Text();
+}
+
+HRESULT GetPropertyAsPath(IPropertySet* set, const char16_t* name, String* out) {
+  String folder;
+  const HRESULT hr = GetPropertyAsString(set, name, out);
+  GetPropertyAsString(set, u"DefaultPath", &folder);
+  *out = NormalizeFolderPath(*out, folder);
+  return hr;
 }
 
 }  // namespace Vrel

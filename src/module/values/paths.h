@@ -11,8 +11,11 @@
 #define MODULE_VALUES_PATHS_H_
 
 #include "platform/core/path.h"
+#include "platform/core/values.h"
 
 namespace Vrel {
+
+struct IPropertySet;
 
 // "C:\Data\Loc" into "C:" and "\Data\Loc\", a share into "\\server\share" and the rest, "/data/loc"
 // into "" and "/data/loc/". False for a share without a name. A relative folder is taken against
@@ -28,6 +31,10 @@ bool MakeRelativePath(String* path, std::u16string_view base_folder);
 
 // The path in canonical form, made absolute where that is possible.
 String NormalizeFolderPath(std::u16string_view path, std::u16string_view base_folder);
+
+// One of a locator's settings, as GetPropertyAsString reads them. A relative path begins at
+// "DefaultPath", where the file with the settings lies.
+HRESULT GetPropertyAsPath(IPropertySet* set, const char16_t* name, String* out);
 
 }  // namespace Vrel
 

@@ -152,13 +152,10 @@ HRESULT OpenWorkspaceFromDescription(std::u16string_view description,
     if (!parts.connection.empty()) {
       const auto reader = factory.As<IConnectionTextReader>();
       if (!reader) return E_NOINTERFACE;
-      int32_t type = kFolderWorkspace;
       String database;
       Check(reader->ReadText(String(parts.connection).c_str(), properties.Out()));
-      Check(factory->GetType(&type));
-      if (type == kLocalDatabase && GetDatabase(properties.Get(), &database)) {
+      if (GetDatabase(properties.Get(), &database)) {
         path = NormalizeFolderPath(database, base_folder);
-        Check(properties->SetProperty(kDatabase, Variant(path)));
       }
     }
     const auto name = CreateObject<IWorkspaceNameInit>(kWorkspaceNameClass);

@@ -129,11 +129,10 @@ HRESULT CreateWorkspaceName(const WorkspaceProperties& properties, std::u16strin
       ComPtr<IPropertySet> set;
       Check(properties.connection.ToPropertySet(set.Out()));
       Check(name->PutConnectionProperties(set.Get()));
-    } else {
-      String path = properties.path;
-      NormalizePath(&path, base_folder);
-      Check(name->PutPath(path.c_str()));
     }
+    String path = properties.by_connection ? properties.connection.database : properties.path;
+    NormalizePath(&path, base_folder);
+    Check(name->PutPath(path.c_str()));
     return name.CopyTo(out);
   });
 }

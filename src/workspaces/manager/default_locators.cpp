@@ -8,6 +8,7 @@
 #include "module/workspaces/workspace_properties.h"
 #include "module/xml/xml.h"
 #include "platform/com/com_object.h"
+#include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/data/property_set.h"
 #include "platform/data/server_connection.h"
@@ -23,7 +24,7 @@ namespace {
 constexpr uint32_t kExplanationMessage = 1144;
 constexpr const char16_t* kRoot = u"default_locators";
 
-ComPtr<ILocatorWorkspace> OpenWorkspace(const WorkspaceProperties& place,
+ComPtr<ILocatorWorkspace> OpenWorkspace(const WorkspaceProperties& place, const String& folder,
                                         ILocatorManager2* manager) {
   ComPtr<ILocatorWorkspace> locators;
   if (place.factory == kConnectionFilesClass) {
@@ -33,16 +34,10 @@ ComPtr<ILocatorWorkspace> OpenWorkspace(const WorkspaceProperties& place,
   } else if (place.path.empty() && !place.by_connection) {
     Check(manager->GetLocatorWorkspace(nullptr, locators.Out()));
   } else {
-    ComPtr<IWorkspaceFactory> factory;
+    ComPtr<IWorkspaceName> name;
     ComPtr<IWorkspace> workspace;
-    Check(CreateWorkspaceFactory(place.factory, factory.Out()));
-    if (place.by_connection) {
-      ComPtr<IPropertySet> connection;
-      Check(place.connection.ToPropertySet(connection.Out()));
-      Check(factory->OpenFromProperties(connection.Get(), 0, workspace.Out()));
-    } else {
-      Check(factory->OpenFromPath(place.path.c_str(), 0, workspace.Out()));
-    }
+    Check(CreateWorkspaceName(place, folder, name.Out()));
+    Check(OpenName(name.Get(), workspace.Out()));
     Check(manager->GetLocatorWorkspace(workspace.Get(), locators.Out()));
   }
   return locators;
@@ -56,14 +51,15 @@ HRESULT Find(ILocatorWorkspace* workspace, const String& name, ILocatorName** ou
 }
 
 template <class Item>
-ComPtr<Item> ReadReference(IXMLDOMNode* reference, ILocatorManager2* manager) {
+ComPtr<Item> ReadReference(IXMLDOMNode* reference, const String& folder,
+                           ILocatorManager2* manager) {
   String name, display_name;
   WorkspaceProperties place;
   ComPtr<Item> item;
   Check(GetXmlChildText(reference, u"name", &name));
   Check(GetXmlChildText(reference, u"display_name", &display_name));
   if (OpenWorkspaceFromXml(reference, &place) != S_OK) throw StatusError{E_FAIL};
-  Check(Find(OpenWorkspace(place, manager).Get(), name, item.Out()));
+  Check(Find(OpenWorkspace(place, folder, manager).Get(), name, item.Out()));
   const auto shown = item.template As<ILocatorDisplayName>();
   if (shown && !display_name.empty()) Check(shown->SetDisplayName(display_name.c_str()));
   return item;
@@ -125,7 +121,8 @@ HRESULT ReadList(const String& path, ILocatorManager2* manager, bool from_portal
       // One that is not there is left out.
       Try([&] {
         if (name == u"locator_ref" && !from_portal) {
-          items->push_back(ReadReference<Item>(child.Get(), manager));
+          items->push_back(
+              ReadReference<Item>(child.Get(), FileSystemPath(path).GetPath(false), manager));
         }
         if (name == u"portal_locators") ReadPortal(child.Get(), items);
       });

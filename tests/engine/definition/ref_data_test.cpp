@@ -145,6 +145,23 @@ TEST_F(StreetDataTest, IsKnownByItsTable) {
   EXPECT_EQ(definition_->GetDictionaryInputField(u"Name", input.Out()), S_FALSE);
 }
 
+// Whoever sends a definition does not choose among the files of the folder where the user works.
+TEST_F(StreetDataTest, LiesBesideTheLocatorAndNotWhereTheUserWorks) {
+  definition_ = MakeObject<LE::Configuration>();
+  ASSERT_EQ(definition_->LoadFromString(StreetDefinition(u"town.gpkg").c_str()), S_OK);
+  const ComPtr<IPropertySet> properties = NewPropertySet();
+  properties->SetProperty(u"DefaultPath", Variant(folder_ / u""));
+  for (const bool relative : {true, false}) {
+    ComPtr<IQuery> records, names;
+    BString table, key;
+    properties->SetProperty(u"UseRelativePaths", Variant(relative));
+    ASSERT_EQ(definition_->SetProperties(properties.Get()), S_OK);
+    EXPECT_EQ(definition_->GetRefDataDescription(records.Out()), S_OK) << relative;
+    EXPECT_EQ(definition_->CreateDictionaryFieldQuery(0, names.Out(), table.Out(), key.Out()),
+              S_OK);
+  }
+}
+
 TEST_F(StreetDataTest, TakesItsNormalizersFromTheGrammar) {
   auto forms = [&](int32_t field, const char16_t* text) {
     ComPtr<IStandardizer> normalizer;

@@ -145,7 +145,8 @@ TEST(CLoggerTest, SettingsMakeNoNewFile) {
   const TempFolder folder;
   const String path = folder / u"broker.log";
   const auto settings = NewPropertySet();
-  settings->SetProperty(u"Path", Variant(path));
+  settings->SetProperty(u"Path", Variant(u"broker.log"));
+  settings->SetProperty(u"DefaultPath", Variant(folder / u""));
   CRefHandle<CLoggerI> log;
   EXPECT_TRUE(GetLogger(settings.Get(), u"Path", u"Level", &log));
   EXPECT_FALSE(log || FileExists(path));

@@ -73,6 +73,10 @@ TEST(WorkspaceDescription, DatabaseMovesWithTheLocator) {
   name = NewWorkspaceName(kEnterpriseWorkspaceFactoryClass, u"/data/ref/all.gpkg");
   EXPECT_EQ(Describe(name, u"/data/loc"),
             u"ProgID = vrelPlenvor.RulWorkspaceFactory.1; Conn = (DATABASE=/data/ref/all.gpkg)");
+  // Somebody may have written another place.
+  EXPECT_EQ(PathOf(Read(u"ProgID = vrelPlenvor.RulWorkspaceFactory.1; Conn = (DATABASE=all.gpkg)",
+                        u"/data/loc")),
+            u"/data/loc/all.gpkg");
 }
 
 TEST(WorkspaceDescription, KnowsFoldersOfAnyName) {

@@ -49,6 +49,15 @@ TEST(WorkspaceProperties, SayAPathOrAConnection) {
   EXPECT_EQ(name->GetPath(path.Out()), S_OK);
   EXPECT_EQ(path, u"/data/Ref/Streets.gpkg");
 
+  WorkspaceProperties database;
+  ASSERT_EQ(Read(u"<factory_progid>vrelPlenvor.RulWorkspaceFactory</factory_progid>"
+                 u"<connection_properties><database>town.gpkg</database></connection_properties>",
+                 &database),
+            S_OK);
+  ASSERT_EQ(CreateWorkspaceName(database, u"/data/loc", name.Out()), S_OK);
+  EXPECT_EQ(name->GetPath(path.Out()), S_OK);
+  EXPECT_EQ(path, u"/data/loc/town.gpkg");
+
   WorkspaceProperties other;
   EXPECT_EQ(Read(u"<factory_progid>none.None</factory_progid><path/>", &other), S_OK);
   EXPECT_EQ(GuidToText(other.factory), u"{45B31F86-5B63-4151-97FF-5EC3846DEFF2}");

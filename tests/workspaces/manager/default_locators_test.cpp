@@ -61,6 +61,11 @@ TEST_F(DefaultLocatorsTest, TheUsersAndThoseOfTheInstallation) {
       WriteWholeFile(own, list(each.append, reference("Streets", "Mine")));
       EXPECT_EQ(each.result, Names()) << each.append;
     }
+    std::string beside = reference("Streets", "Beside");
+    const auto there = std::filesystem::relative(town.Native(), home.Native() + "/Vrel/Locators");
+    beside.replace(beside.find(town.Native()), town.Native().size(), there);
+    WriteWholeFile(own, list("false", beside));
+    EXPECT_EQ("Beside,", Names());
     ComPtr<IEnumLocator> locators;
     ComPtr<ILocator> locator;
     ASSERT_EQ(S_OK, MakeObject<LocatorManager>()->GetDefaultLocators(locators.Out()));
