@@ -41,7 +41,7 @@ uint64_t BareboneLocator::CountSettingChanges() {
 // The value that a setting has already is no change, also where it was stored as a text.
 HRESULT BareboneLocator::Store(const char16_t* name, const Variant& value) {
   Variant old;
-  if (properties_->GetProperty(name, old.Out()) == S_OK &&
+  if (properties_->GetProperty(name, old.Out()) == S_OK && !(old.Kind() & VT_ARRAY) &&
       VariantToText(old) == VariantToText(value)) {
     return S_OK;
   }

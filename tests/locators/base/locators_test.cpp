@@ -235,6 +235,10 @@ TEST(BareboneLocator, SetsOnlyWhatItWasStoredWith) {
   BString connectors;
   EXPECT_EQ(locator->GetIntersectionConnectors(connectors.Out()), E_UNEXPECTED);
   EXPECT_EQ(locator->SetIntersectionConnectors(u"&"), E_UNEXPECTED);
+  // As from two lines of a file.
+  locator->Set(u"IntersectionConnectors", StringArrayToSafeArray({u"&", u"@"}));
+  EXPECT_EQ(locator->SetIntersectionConnectors(u""), S_OK);
+  EXPECT_EQ(TextOf([&](BSTR* out) { return locator->GetIntersectionConnectors(out); }), u"");
   EXPECT_EQ(TextOf([&](BSTR* out) { return locator->GetVersion(out); }), u"0.0");
 }
 
