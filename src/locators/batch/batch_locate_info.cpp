@@ -352,12 +352,14 @@ void BatchLocateInfo::MapOutput(bool may_lack_columns) {
 
 void BatchLocateInfo::NameResults(const StringArray& fields) {
   const StringArray names = FieldsOfColumns(output_names_, fields);
+  // Results may have these beside their fields, so no other field takes their place.
+  const StringArray beside = {u"Match_time", u"Timeout_expired", u"X",
+                              u"Y",          u"Ref_ID",          u"Pct_along"};
   for (size_t i = 0; i < names.size(); ++i) {
-    // A result has these beside its fields.
-    const auto is_it = [&](const char16_t* name) {
+    const auto is_it = [&](const String& name) {
       return CompareNoCase(output_names_[i], name) == 0;
     };
-    if (names[i].empty() || is_it(u"Match_time") || is_it(u"Timeout_expired")) continue;
+    if (names[i].empty() || (!is_it(names[i]) && std::ranges::any_of(beside, is_it))) continue;
     output_names_[i] = names[i];
     if (names[i] == u"Status") status_column_ = output_columns_[i];
     if (names[i] == u"Loc_name") locator_name_column_ = output_columns_[i];

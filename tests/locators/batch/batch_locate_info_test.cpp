@@ -155,12 +155,13 @@ TEST_F(Batch, CountsByTheStatusThatItWrites) {
                                                {u"Status", kFieldText, 1},
                                                {u"vrel_Status", kFieldText, 1},
                                                {u"vrel_Loc_name", kFieldText, 20},
-                                               {u"Match_time", kFieldText, 9}});
-  ASSERT_EQ(S_OK, Init(output, u"vrel_Status,vrel_Loc_name,Match_time",
+                                               {u"Match_time", kFieldText, 9},
+                                               {u"Ref_ID", kFieldText, 9}});
+  ASSERT_EQ(S_OK, Init(output, u"vrel_Status,vrel_Loc_name,Match_time,Ref_ID",
                        NewSet({{u"Status", u"Status"}}), true));
-  batch_.NameResults({u"Status", u"Loc_name", u"Match_addr"});
+  batch_.NameResults({u"Status", u"Loc_name", u"Match_addr", u"City"});
   EXPECT_EQ(S_OK, Run());
-  EXPECT_THAT(RowsOf(output.Get()), ElementsAre("?|M|Towns|", "?|U||", "?|M|Towns|"));
+  EXPECT_THAT(RowsOf(output.Get()), ElementsAre("?|M|Towns||-1", "?|U|||-1", "?|M|Towns||-1"));
   EXPECT_EQ(events_->heard, "M TownsUM Towns");
 }
 
