@@ -498,11 +498,8 @@ HRESULT BrokerCompositeLocator::OpenParticipant(const String& workspace_text, WL
     std::shared_ptr<const SharedLocator> shared;
     // A broker from elsewhere may use the same text, and its settings would change the answers of this one.
     String key = default_path_ + u'\n' + adapter + u'\n' + workspace_text + u'\n' + locator_name;
-    // The distance alone is not set anew by brokers that have none: those of others would stay.
-    Variant distance;
-    if (Succeeded(properties_->GetProperty(settings::kReverseDistance.name, distance.Out()))) {
-      key += u"\nwith a distance";
-    }
+    // A setting that this broker lacks it does not set anew: that of another one would stay.
+    for (const auto& [setting, value] : ReadSharedSettings()) key += u'\n' + String(setting->name);
     const HRESULT hr = Guard([&] { shared = ShareLocator(key, participant->locator.Get()); });
     if (Failed(hr)) return ReportError(hr, name, locator_name);
     participant->SetLocator(shared->adapter.Get());

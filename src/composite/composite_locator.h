@@ -188,6 +188,9 @@ class CompositeLocator
   HRESULT EnsureInitialized(bool hand_settings = true);
   // The next request reads the participants anew. Those that are still named stay open.
   void ReadParticipantsAgain() { is_ready_ = false; }
+  // The composite's settings that all participants get, with their values.
+  using SharedSettings = std::vector<std::pair<const LocatorSetting*, Variant>>;
+  SharedSettings ReadSharedSettings();
   bool CanUseThreads() const { return use_multithreading_ && setup_.can_use_threads; }
 
   struct InputName {
@@ -292,9 +295,6 @@ class CompositeLocator
   static void MapSingleLineInput(const InputName& input, WL* participant);
   static bool IsBeingRead(ILocatorWorkspace* workspace, const String& name);
 
-  // The composite's settings that all participants get, with their values.
-  using SharedSettings = std::vector<std::pair<const LocatorSetting*, Variant>>;
-  SharedSettings ReadSharedSettings();
   bool SetOnParticipant(const SharedSettings& settings, WL* participant) const;
   void HandSettings();
 

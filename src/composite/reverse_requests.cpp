@@ -35,6 +35,7 @@ bool MayShareState(IPropertySet* address, IPropertySet* other) {
   GetPropertyAsString(address, u"State", &brief);
   GetPropertyAsString(other, u"State", &name);
   if (brief.size() > name.size()) brief.swap(name);
+  if (brief.size() > 3) return CompareNoCase(brief, name) == 0;
   MakeUpper(&brief);
   MakeUpper(&name);
   return brief.empty() || (brief[0] == name[0] && name.find(brief.substr(1, 1)) != name.npos);

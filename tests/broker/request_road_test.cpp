@@ -441,6 +441,10 @@ TEST_P(RequestRoadTest, ParticipantsOfOneLocatorGetTheAnswersOfTheirCountries) {
   Set(u"CL.Two.Adapter", key);
   Set(u"CL.Two.Name", u"One");
   At(u"One").can_be_copied = At(u"Two").can_be_copied = true;
+  for (const char16_t* name : {u"One", u"Two", u"Places", u"Grid", u"Lands"}) {
+    Set((u"CL." + String(name) + u".LocWks").c_str(),
+        (u"Type=Local;Path=\"" + folder / u"" + u'"').c_str());
+  }
   Open();
   answers = {{u"One", {Found(u"PointAddress")}}};
   answers[u"One"][0]->SetProperty(u"CountryCode", Variant(u"DE"));
@@ -465,16 +469,15 @@ TEST_P(RequestRoadTest, ParticipantsOfOneLocatorGetTheAnswersOfTheirCountries) {
   const auto beside = MakeObject<RatedBroker>(), sent = MakeObject<RatedBroker>();
   ASSERT_EQ(S_OK, beside->SetProperties(definition.Get()));
   EXPECT_EQ(participant(broker), participant(beside));
-  // Its distance would stay with the locator, for the others, too.
-  Set(u"ReverseDistance", u"1");
-  const auto near = MakeObject<RatedBroker>();
-  ASSERT_EQ(S_OK, near->SetProperties(definition.Get()));
-  EXPECT_NE(participant(broker), participant(near));
-  definition->RemoveProperty(u"ReverseDistance");
-  definition->SetProperty(u"DefaultPath", Variant(folder / u"sent"));
-  for (const char16_t* name : {u"One", u"Two", u"Places", u"Grid", u"Lands"}) {
-    Set((u"CL." + String(name) + u".LocWks").c_str(), u"Type=Local;Path=\"..\"");
+  // What it alone sets would stay with the locator, for the others, too.
+  for (const char16_t* setting : {u"ReverseDistance", u"WriteXYCoordFields"}) {
+    Set(setting, u"1");
+    const auto other = MakeObject<RatedBroker>();
+    ASSERT_EQ(S_OK, other->SetProperties(definition.Get()));
+    EXPECT_NE(participant(broker), participant(other)) << ToUtf8(setting);
+    definition->RemoveProperty(setting);
   }
+  definition->SetProperty(u"DefaultPath", Variant(folder / u"sent"));
   ASSERT_EQ(S_OK, sent->SetProperties(definition.Get()));
   EXPECT_NE(participant(broker), participant(sent));
 
@@ -492,7 +495,7 @@ TEST_P(RequestRoadTest, TellThatALocatorCannotBeCopiedForItsAdapter) {
   Set(u"CL.One.Adapter", GetParam() ? u"not copied, at once" : u"not copied, in turn");
   Open();
   EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}}), "80004001 ()");
-  EXPECT_THAT(ErrorText(), HasSubstr("It cannot be copied"));
+  EXPECT_THAT(ErrorText(), AllOf(HasSubstr("One"), HasSubstr("It cannot be copied")));
 }
 
 TEST_P(RequestRoadTest, DocumentsNameFieldsAndCountries) {
