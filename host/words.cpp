@@ -78,7 +78,11 @@ std::string NameInBroker(const std::string& words, const LocatorPath& at) {
   for (const String& line :
        DelimitedList(ToWide(text), u"\r\n", /*trim=*/true, /*drop_empty=*/true)) {
     const size_t sign = line.find(u'=');
-    values[String(Trim(line.substr(0, sign)))] += Trim(line.substr(sign + 1), u" \"");
+    String value(Trim(line.substr(sign + 1)));
+    const bool is_marked = value.size() > 1 && value.front() == u'"' && value.back() == u'"';
+    if (is_marked)
+      value = value.substr(1, value.size() - 2);  // such a part begins or ends with a blank
+    values[String(Trim(line.substr(0, sign)))] += value;
   }
   for (const auto& [key, value] : values) {
     if (!key.starts_with(u"CL.") || !key.ends_with(u".Name") || ToUtf8(value) != at.name) continue;

@@ -58,17 +58,19 @@ void ApplyReferenceDataDefinitions(IUnknown* locator) {
 
   ComPtr<IPropertySet> properties;
   Check(stored->GetProperties(properties.Out()));
-  const String database = LE::GetDbmsKind(workspace.Get());
   bool is_changed = false;  // else a locator that just matches a table need not take them
-  for (const auto& [kind, prefix] : {std::pair{database.c_str(), u"RdDef"},
-                                     {u"Oracle", u"RdOra"},
-                                     {u"Informix", u"RdInf"},
-                                     {u"MSSql", u"RdSQL"},
-                                     {u"DB2", u"RdDB2"}}) {
-    if (kind != database) continue;
+  const auto apply = [&](const char16_t* prefix) {
     const HRESULT hr = GetPrefixedProperties(properties.Get(), prefix, nullptr);
     Check(hr);
     is_changed |= hr == S_OK;
+  };
+  apply(u"RdDef");
+  const String database = LE::GetDbmsKind(workspace.Get());
+  for (const auto& [kind, prefix] : {std::pair{u"Oracle", u"RdOra"},
+                                     {u"Informix", u"RdInf"},
+                                     {u"MSSql", u"RdSQL"},
+                                     {u"DB2", u"RdDB2"}}) {
+    if (kind == database) apply(prefix);
   }
   if (is_changed) Check(stored->SetProperties(properties.Get()));
 }

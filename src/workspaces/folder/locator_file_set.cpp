@@ -1,7 +1,5 @@
 #include "workspaces/folder/locator_file_set.h"
 
-#include <algorithm>
-
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"

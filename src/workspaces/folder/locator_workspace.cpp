@@ -89,7 +89,9 @@ void LocatorWorkspace::ReplaceLocator(const String& name, ILocator* locator,
   const ClaimedEntry claimed = ClaimEntry(LocInfoBase::kLocator, name);
   LocInfoBase* const entry = claimed.entry.get();
   const String stored_name = entry->GetName();
-  if (!entry->Open().As<ICompositeLocator>()) FailForExisting();
+  GUID kind;  // an old copy may lack what it needs to open
+  Check(GetPropertyClsid(entry->GetProperties().Get(), u"CLSID", &kind));
+  if (!CreateObject<ILocator>(kind).As<ICompositeLocator>()) FailForExisting();
   entry->SetFromLocator(locator);
   entry->SetName(stored_name);
   entry->SetProperties(properties);

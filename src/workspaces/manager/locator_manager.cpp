@@ -307,7 +307,7 @@ HRESULT LocatorManager::GetOnlineServiceInfo(IUnknown* object, BSTR* text, BSTR*
   return Guard([&] {
     ComPtr<ILocatorName> name;
     if (const auto dataset = QueryFor<ILocatorDataset>(object)) dataset->GetLocatorName(name.Out());
-    if (name) Check(GetTokenOfService(name.Get(), token));
+    if (name) GetTokenOfService(name.Get(), token);  // none while the portal cannot be asked
     if (const auto service = QueryFor<IPortalLocator>(object)) service->GetText(text);
     return S_FALSE;
   });

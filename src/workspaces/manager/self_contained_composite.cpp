@@ -128,7 +128,7 @@ String Copier::MakeFreeFolder(const std::function<String(int32_t)>& name_path) {
   }
 }
 
-// Saves the composite in `folder`, in the place of another locator of its name.
+// Saves the composite in `folder`, in the place of another composite of its name.
 ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, const String& folder) {
   const ComPtr<LocatorWorkspace> target = LocatorWorkspace::Open(folder);
   ComPtr<ILocatorWorkspace> source;
