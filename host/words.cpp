@@ -79,9 +79,9 @@ std::string NameInBroker(const std::string& words, const LocatorPath& at) {
        DelimitedList(ToWide(text), u"\r\n", /*trim=*/true, /*drop_empty=*/true)) {
     const size_t sign = line.find(u'=');
     String value(Trim(line.substr(sign + 1)));
+    // A part that begins or ends with a blank stands in quotation marks.
     const bool is_marked = value.size() > 1 && value.front() == u'"' && value.back() == u'"';
-    if (is_marked)
-      value = value.substr(1, value.size() - 2);  // such a part begins or ends with a blank
+    if (is_marked) value = value.substr(1, value.size() - 2);
     values[String(Trim(line.substr(0, sign)))] += value;
   }
   for (const auto& [key, value] : values) {

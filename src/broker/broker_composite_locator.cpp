@@ -500,7 +500,7 @@ HRESULT BrokerCompositeLocator::OpenParticipant(const String& workspace_text, WL
     String key = default_path_ + u'\n' + adapter + u'\n' + workspace_text + u'\n' + locator_name;
     // A setting that this broker lacks it does not set anew: that of another one would stay.
     for (const auto& [setting, value] : ReadSharedSettings()) key += u'\n' + String(setting->name);
-    const HRESULT hr = Guard([&] { shared = ShareLocator(key, participant->locator.Get()); });
+    const HRESULT hr = Guard([&] { shared = GetSharedAdapter(key, participant->locator.Get()); });
     if (Failed(hr)) return ReportError(hr, name, locator_name);
     participant->SetLocator(shared->adapter.Get());
     participant->shared = shared;

@@ -25,7 +25,7 @@ const UnusedObjects unused_locators([] { shared_locators->Clean(); });
 
 }  // namespace
 
-std::shared_ptr<const SharedLocator> ShareLocator(const String& key, ILocator* locator) {
+std::shared_ptr<const SharedLocator> GetSharedAdapter(const String& key, ILocator* locator) {
   ComPtr<LocatorAdapter> adapter;
   SetErrorInfo(nullptr);
   const HRESULT hr = Guard([&] { adapter = MakeObject<LocatorAdapter>(locator); });

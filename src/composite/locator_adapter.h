@@ -1,7 +1,7 @@
 // One locator for all brokers of a process: repeated requests are answered from a cache, and up to
 // ten matches run at once, each on a copy of the locator.
 //
-//   std::shared_ptr<const SharedLocator> world = ShareLocator(key, opened.Get());
+//   std::shared_ptr<const SharedLocator> world = GetSharedAdapter(key, opened.Get());
 //   participant->SetLocator(world->adapter.Get());
 //
 // Requests and answers are copied into and out of the cache, so a caller may change what it gets.
@@ -171,7 +171,7 @@ struct SharedLocator {
 // All who open a locator with the same properties and give the same key get the same one, until the last of them
 // lets it go. The key says where the locator lies and who may change its settings. Throws a StatusError for one
 // that cannot be copied.
-std::shared_ptr<const SharedLocator> ShareLocator(const String& key, ILocator* locator);
+std::shared_ptr<const SharedLocator> GetSharedAdapter(const String& key, ILocator* locator);
 
 }  // namespace Vrel
 

@@ -258,8 +258,8 @@ class SharedLocatorTest : public CompositeTest {};
 TEST_F(SharedLocatorTest, IsTheSameForOneKeyAndTheSamePropertiesWhileItIsInUse) {
   SlowLocator::Shared counts;
   const ComPtr<ILocator> one = NewSlowLocator(&counts), other = NewSlowLocator(&counts);
-  const auto share = [&](const char16_t* key) { return ShareLocator(key, other.Get()); };
-  auto shared = ShareLocator(u"a", one.Get());
+  const auto share = [&](const char16_t* key) { return GetSharedAdapter(key, other.Get()); };
+  auto shared = GetSharedAdapter(u"a", one.Get());
   EXPECT_NE(shared->adapter, one);
   // What its users set later does not make it another one.
   shared->adapter.As<IGeocodingProperties>()->SetMinimumMatchScore(70);
