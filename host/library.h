@@ -213,9 +213,12 @@ void Append(Text* list, const Text& text, const typename Text::value_type* betwe
 }
 // Whether a text is in a list, letter case aside.
 bool IsIn(const StringArray& texts, std::u16string_view text);
-// Several texts for a sentence, each as an Excerpt: not for conditions or commands.
+// Several texts for a sentence, each as an Excerpt: not for conditions or commands. People copy names from there with their
+// marks, in which a shell runs what `…` and $(…) hold.
 inline std::string Joined(const StringArray& texts, const char16_t* between = u", ") {
-  return ToUtf8(Excerpt(texts, between));
+  std::string all = ToUtf8(Excerpt(texts, between));
+  std::erase_if(all, [](char unit) { return unit == '`' || unit == '$'; });
+  return all;
 }
 
 // Visits each field: visit(IField*, name, type).

@@ -187,13 +187,14 @@ TEST_F(HostMessages, HoldNoCommandsOfStyles) {
   Write("Locators/a.lot.xml", style);
   const std::string columns = "full_name,left_from,left_to,wkt,",
                     line = "Elm St,1,9,\"LINESTRING (1 1, 1 2)\",";
-  Write("none.csv", columns + "b\n" + line + "Elm\n");
+  Write("none.csv", columns + "a `touch made`\n" + line + "Elm\n");
   Write("both.csv", columns + "Name,NAME_\n" + line + "Elm,Oak\n");
   for (const auto& [table, said] : {std::pair("none", "Name the one that does:\n"),
                                     {"both", "End this command with the one that is meant"}}) {
     Run(std::string("load ") + table + ".csv a.gpkg/" + table);
     const std::string text = Run(std::string("create A 'Sample - Ranges' a.gpkg/") + table).text;
-    EXPECT_THAT(text, AllOf(HasSubstr(said), HasSubstr(" --column '$(touch made)")));
+    EXPECT_THAT(text,
+                AllOf(HasSubstr(said), HasSubstr(" --column '$(touch made)"), Not(HasSubstr("`"))));
     RunCommand("cd " + folder_.Native() + " && " + text.substr(text.find(":\n") + 2));
     EXPECT_FALSE(std::filesystem::exists(folder_.Native() + "/made"));
   }
@@ -515,7 +516,7 @@ TEST_F(HostMessages, AStyleThatFindsNothingIsTold) {
   for (const auto& [name, style, said] : std::initializer_list<std::array<std::string, 3>>{
            {"Good", kStreetStyle, "and from 43.2° N to 43.211° N"},
            {"Unread", unread,
-            "is read by 'OnLine', which the grammar does not define: no whole address will be "
+            "is read by OnLine, which the grammar does not define: no whole address will be "
             "found"},
            {"Unsearched", unsearched, "has no relationship: no request will find anything"}}) {
     Write("Locators/a.lot.xml", style);

@@ -7,6 +7,7 @@
 #include "engine/parser/symbol_uses.h"
 #include "interfaces/engine/definition/character_equivalency_table.h"
 #include "module/diag/locator_log.h"
+#include "platform/com/failure.h"
 
 namespace Vrel {
 
@@ -566,9 +567,9 @@ void Grammar::FillDictionaries(const std::function<bool(const Symbol&, TerminalD
       usable = add_keys(symbols[i], words.get());
     } else {
       LocatorLog(
-          "The def '%s' cannot be optimized: its phrases are too many or too long, or hold a "
+          "The def %s cannot be optimized: its phrases are too many or too long, or hold a "
           "pattern\n",
-          symbols[i].name);
+          Excerpt(symbols[i].name));
     }
     if (!usable) words = std::make_shared<TerminalDict>();
     words->Build();

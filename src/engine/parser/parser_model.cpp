@@ -17,6 +17,7 @@
 #include "module/shapes/shape_conversion.h"
 #include "module/values/properties.h"
 #include "module/workspaces/settings.h"
+#include "platform/com/failure.h"
 #include "platform/data/property_set.h"
 
 namespace Vrel {
@@ -145,9 +146,9 @@ std::shared_ptr<Grammar> ParserModel::ReadGrammar(IXMLDOMNode* own_def, const ch
     grammar->line_start = grammar->AddStart(start);
   } else {
     LocatorLog(
-        "The default_input is read by '%s', which the grammar does not define: no whole address "
+        "The default_input is read by %s, which the grammar does not define: no whole address "
         "will be found\n",
-        inputs.default_grammar_ref());
+        Excerpt(inputs.default_grammar_ref()));
   }
   if (grammar->multiline_start != kNoIndex) {
     grammar->record_start = grammar->AddStart(grammar->multiline_start);
@@ -155,7 +156,8 @@ std::shared_ptr<Grammar> ParserModel::ReadGrammar(IXMLDOMNode* own_def, const ch
   for (Symbol& symbol : grammar->symbols) {
     if (symbol.kind != Symbol::kField) continue;
     const int32_t input = inputs.Find(symbol.name);
-    if (input < 0) LocatorLog("The grammar reads an input that is not there: '%s'\n", symbol.name);
+    if (input < 0)
+      LocatorLog("The grammar reads an input that is not there: %s\n", Excerpt(symbol.name));
     // The text behind the last input is empty.
     symbol.input = static_cast<int32_t>(input < 0 ? inputs.size() + 1
                                                   : NumberOfText(static_cast<size_t>(input)));
@@ -254,7 +256,7 @@ void ParserModel::BindSymbols(Grammar* grammar) const {
     const Symbol& symbol = grammar->symbols[i];
     if (symbol.kind == Symbol::kDefinition && symbol.begin == symbol.end && !symbol.is_indexed &&
         !symbol.is_optimized && !uses.Of(i).empty()) {
-      LocatorLog("The grammar refers to '%s', which no text can match\n", symbol.name);
+      LocatorLog("The grammar refers to %s, which no text can match\n", Excerpt(symbol.name));
     }
   }
 }
@@ -336,8 +338,8 @@ void ParserModel::FillGrammar(Grammar* grammar, IDataManager* words_of) const {
       ComPtr<ICharacterEquivalencyTable> found;
       definition->GetCharacterEquivalencyTable(table.c_str(), found.Out());
       if (!found) {
-        LocatorLog("The def '%s' matches nothing: there is no character table '%s'\n", symbol.name,
-                   table);
+        LocatorLog("The def %s matches nothing: there is no character table %s\n",
+                   Excerpt(symbol.name), Excerpt(table));
         return false;
       }
     }

@@ -375,7 +375,7 @@ TEST_F(FileLocatorTest, ItsObjectsReadTheGrammarOnce) {
       EXPECT_EQ(u"M", TextOf(Geocode(objects.back().Get(), u"120 N Main St").Get(), u"Status"));
     }
     return std::ranges::count_if(logger->Take(), [](const auto& message) {
-      return message.text.starts_with(u"The grammar refers to 'Nothing'");
+      return message.text.starts_with(u"The grammar refers to Nothing");
     });
   };
   EXPECT_EQ(1, count_readings(false));
