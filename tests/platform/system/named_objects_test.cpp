@@ -289,21 +289,26 @@ TEST(NamedArea, NoNameLeavesTheFolderAndKindsAreToldApart) {
   EXPECT_EQ(nullptr, NamedArea(String(400, u'x'), 1, 100, ignore).Memory());
 }
 
-// A debugger, say, has stopped it just then.
+// A debugger, say, has stopped it just then. The folder is another user's: tests that run at the same
+// time need this one's.
 TEST(NamedArea, AStoppedProcessHoldsUpNobody) {
-  const String name = Name(u"Stopped");
-  const std::string folder = "/dev/shm/vrel-" + std::to_string(geteuid());
-  { const HmMutex made(name.c_str()); }
-  OtherProcess stopped([&] {
-    const int file = open(folder.c_str(), O_RDONLY | O_DIRECTORY);
-    flock(file, LOCK_EX);
-    return file;
-  });
-  HmMutex without(name.c_str());
-  EXPECT_EQ(HmKernel::kFailed, HmKernel::Wait(without, HmKernel::kInfinite));
-  stopped.Kill();
-  HmMutex with(name.c_str());
-  EXPECT_EQ(0, HmKernel::Wait(with, HmKernel::kInfinite));
+  if (geteuid() != 0) GTEST_SKIP() << "only root can be another user";
+  constexpr uid_t kUser = 1'234'568;
+  const std::string folder = "/dev/shm/vrel-" + std::to_string(kUser);
+  EXPECT_EQ(0, InChild(false, [&] {
+              if (setuid(kUser) != 0) return 1;
+              { const HmMutex made(u"Stopped"); }
+              OtherProcess stopped([&] {
+                const int file = open(folder.c_str(), O_RDONLY | O_DIRECTORY);
+                return flock(file, LOCK_EX);
+              });
+              HmMutex without(u"Stopped");
+              if (HmKernel::Wait(without, HmKernel::kInfinite) != HmKernel::kFailed) return 2;
+              stopped.Kill();
+              HmMutex with(u"Stopped");
+              return HmKernel::Wait(with, HmKernel::kInfinite) == 0 ? 0 : 3;
+            }));
+  std::filesystem::remove_all(folder);
 }
 
 TEST(NamedArea, LivesOnInAForkedProcess) {
