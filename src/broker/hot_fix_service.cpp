@@ -176,7 +176,7 @@ HRESULT HotFixService::ReadSettings(IPropertySet* properties) {
     name_field_ = RequiredText(properties, u"HotFix.NameField");
     double hours = 1;
     GetPropertyAsDouble(properties, u"HotFix.RefreshIntervalHours", &hours, 1);
-    interval_ = std::chrono::duration<double>(hours * 3600);
+    interval_ = Seconds(hours * 3600);
     Load();
   });
 }
@@ -191,11 +191,13 @@ String WithoutLogin(const String& service) {
 }  // namespace
 
 void HotFixService::Load() {
-  std::shared_ptr<const HotFixList> list;
+  const auto start = Clock::now();
   SetErrorInfo(nullptr);
-  const HRESULT hr = Guard([&] { list = std::make_shared<HotFixList>(service_, name_field_); });
+  const HRESULT hr = Guard([&] { list_ = std::make_unique<HotFixList>(service_, name_field_); });
+  // Somebody else may have named a table that takes a minute, and no interval.
+  const auto end = Clock::now();
+  next_ = end + std::max<Seconds>(interval_, 10 * (end - start));
   String reason = TakeErrorText();
-  const HmAutoLock guard(lock_);
   if (Failed(hr) && LocatorLogIsOn()) {
     const String shown = WithoutLogin(service_);
     ReplaceAll(&reason, service_, shown);
@@ -203,24 +205,17 @@ void HotFixService::Load() {
                reason.empty() ? u"." : u": ", reason,
                list_ ? u"Those from before stay." : u"There are none.");
   }
-  if (list) list_ = std::move(list);
-  loaded_ = Clock::now();
-}
-
-bool HotFixService::IsOutdated() {
-  const HmAutoLock guard(lock_);
-  return Clock::now() - loaded_ > interval_;
 }
 
 HRESULT HotFixService::Match(const String& text, IPropertySet* request, IPropertySet** out) {
   return GuardOut(out, [&] {
     if (!request) return E_INVALIDARG;
-    if (IsOutdated()) Load();
     Variant value;
     ComPtr<IEnvelope> extent;
     request->GetProperty(u"searchExtent", value.Out());
     if (const auto shape = ObjectOf<IGeometry>(value)) Check(shape->GetEnvelope(extent.Out()));
     const HmAutoLock guard(lock_);
+    if (Clock::now() > next_) Load();
     const ComPtr<IPropertySet> found = list_ ? list_->Find(text, extent.Get()) : nullptr;
     return found ? CopyPropertySet(found.Get(), out) : S_FALSE;
   });

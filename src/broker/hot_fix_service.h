@@ -5,8 +5,8 @@
 //   HotFix.User, HotFix.Password                 HotFix.RefreshIntervalHours = 1
 //
 // User and password have to be there and are not used. The features are read at once and again by
-// the first request after the interval; while they cannot be read, the old ones stay. A relative
-// path counts from the broker's folder.
+// the first request after the interval, which is at least ten times as long as the reading took;
+// while they cannot be read, the old ones stay. A relative path counts from the broker's folder.
 #ifndef BROKER_HOT_FIX_SERVICE_H_
 #define BROKER_HOT_FIX_SERVICE_H_
 
@@ -37,15 +37,15 @@ class HotFixService {
 
  private:
   using Clock = std::chrono::steady_clock;
+  using Seconds = std::chrono::duration<double>;
   void Load();
-  bool IsOutdated();
 
   String service_, name_field_;
-  std::chrono::duration<double> interval_{3600};
+  Seconds interval_{3600};
 
-  HmCriticalSection lock_;  // guards the next two
-  Clock::time_point loaded_;
-  std::shared_ptr<const HotFixList> list_;  // null before a first success
+  HmCriticalSection lock_;  // guards the next two, also while the features are read
+  std::chrono::time_point<Clock, Seconds> next_;  // when they are read again
+  std::unique_ptr<const HotFixList> list_;        // null before a first success
 };
 
 }  // namespace Vrel

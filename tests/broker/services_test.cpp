@@ -145,6 +145,9 @@ TEST_F(HotFixes, AreReadAgainAndKeptWhileTheyCannotBe) {
             1);
   EXPECT_EQ(Ask(u"Elm"), "Grid: Grid");
   Write({{Variant(MakePoint(10, 48)), Variant(u"Elm"), Variant(u"M"), Variant(u"fixed")}});
+  for (int i = 0; i < 3000 && Ask(u"Elm") != "-: fixed"; ++i) {  // ten times what the reading took
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
   EXPECT_EQ(Ask(u"Elm"), "-: fixed");
   std::filesystem::remove(ToUtf8(file));
   EXPECT_EQ(Ask(u"Elm"), "-: fixed");
@@ -165,7 +168,7 @@ TEST_F(HotFixes, TellNoLogHowToLogIn) {
   }
 }
 
-// In a broker from others.
+// In a broker from others. What takes long is not read again by each request.
 TEST_F(HotFixes, HaveAnEnd) {
   const std::string endless =
       " AS WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT ";
@@ -188,10 +191,13 @@ TEST_F(HotFixes, HaveAnEnd) {
     const auto logger = MakeObject<RecordingLogger>();
     PushLocatorLogger(logger.Get());
     Open();
+    Ask(u"Elm");
     PopLocatorLogger();
     std::string told;
     for (const auto& message : logger->Take()) told += ToUtf8(message.text);
-    EXPECT_THAT(told, HasSubstr("ready answers cannot be read from " + ToUtf8(file))) << change;
+    const std::string failure = "ready answers cannot be read from " + ToUtf8(file);
+    EXPECT_THAT(told, HasSubstr(failure)) << change;
+    EXPECT_EQ(told.find(failure), told.rfind(failure)) << change;
   }
 }
 
