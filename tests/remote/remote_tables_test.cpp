@@ -143,6 +143,20 @@ TEST_P(RemoteTables, KeepWhatIsDoneWhenTheHostStops) {
   ExpectAnswers(output.Get(), 100);
 }
 
+// Whenever the tracker is asked while the server is silent, the locator must be free.
+TEST_P(RemoteTables, LetTheHostsTrackerAskTheSameLocator) {
+  bad_from_ = 1;
+  geocoding_ = web_.OpenService(GetParam(), /*seconds=*/2).As<IAddressGeocoding>();
+  ComPtr<IPropertySet> match;
+  const auto tracker = MakeObject<StopAt>(1, [&] {
+    const auto request = NewRequest({{u"Address", u"0 Elm St"}, {u"City", u"Ulm"}});
+    EXPECT_EQ(S_OK, geocoding_->GeocodeAddress(request.Get(), match.Out()));
+  });
+  EXPECT_EQ(S_OK, Match(NewAnswers().Get(), tracker.Get()));
+  ASSERT_TRUE(match);
+  EXPECT_EQ(u"0 ELM ST", TextOf(match.Get(), u"Match_addr"));
+}
+
 TEST_P(RemoteTables, GoOnWithoutTheService) {
   bad_from_ = 300;
   for (const std::string& answer :

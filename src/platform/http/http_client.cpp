@@ -237,7 +237,7 @@ HttpClient::~HttpClient() = default;
 
 void HttpClient::SetTimeout(uint32_t seconds) {
   const std::lock_guard lock(transfer_->mutex);
-  transfer_->seconds = std::clamp<uint32_t>(seconds, 1, 3600);
+  transfer_->seconds = std::clamp<uint32_t>(seconds, 1, 60);
 }
 
 void HttpClient::SetLargestBody(size_t bytes) {

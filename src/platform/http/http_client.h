@@ -34,7 +34,7 @@ class HttpClient {
   HttpClient& operator=(const HttpClient&) = delete;
 
   // For every later request, from the look-up of the name to the last byte. 10 until set, at least
-  // 1 and at most 3600.
+  // 1 and at most 60: the number often comes from a file.
   void SetTimeout(uint32_t seconds);
   // In decoded bytes, for every later request.
   void SetLargestBody(size_t bytes);
