@@ -26,6 +26,13 @@ const UnusedObjects unused_locators([] { shared_locators->Clean(); });
 }  // namespace
 
 std::shared_ptr<const SharedLocator> GetSharedAdapter(const String& key, ILocator* locator) {
+  const NamedBy by = OnBehalfOf::Current();
+  ComPtr<IPropertySet> now, properties;
+  if (const auto face = QueryFor<ILocatorImpl>(locator)) Check(face->GetProperties(now.Out()));
+  const auto fits = [&](const SharedLocator& known) {
+    return known.key == key && known.by == by && SameContent(known.properties.Get(), now.Get());
+  };
+  if (auto known = shared_locators->Find(fits)) return known;
   ComPtr<LocatorAdapter> adapter;
   SetErrorInfo(nullptr);
   const HRESULT hr = Guard([&] { adapter = MakeObject<LocatorAdapter>(locator); });
@@ -33,14 +40,9 @@ std::shared_ptr<const SharedLocator> GetSharedAdapter(const String& key, ILocato
     throw StatusError{
         ExplainFailure(hr, u"It cannot be copied, and so it can have no \"Adapter\".")};
   }
-  ComPtr<IPropertySet> properties;
   Check(adapter->GetProperties(properties.Out()));
-  const SharedLocator own{key, OnBehalfOf::Current(), properties, adapter};
-  return shared_locators->Add(std::make_shared<const SharedLocator>(own),
-                              [&](const SharedLocator& known) {
-                                return known.key == key && known.by == own.by &&
-                                       SameContent(known.properties.Get(), properties.Get());
-                              });
+  const SharedLocator own{key, by, properties, adapter};
+  return shared_locators->Add(std::make_shared<const SharedLocator>(own), fits);
 }
 
 LocatorAdapter::LocatorAdapter(ILocator* locator) : locator_(locator) {

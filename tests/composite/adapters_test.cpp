@@ -264,6 +264,7 @@ TEST_F(SharedLocatorTest, IsTheSameForOneKeyAndTheSamePropertiesWhileItIsInUse) 
   // What its users set later does not make it another one.
   shared->adapter.As<IGeocodingProperties>()->SetMinimumMatchScore(70);
   EXPECT_EQ(shared, share(u"a"));
+  EXPECT_EQ(1, counts.openings) << "a copy opens its data";
   EXPECT_NE(shared, share(u"A"));
   // What it asks may be closed to whoever has written another broker.
   if (geteuid() == 0) {
