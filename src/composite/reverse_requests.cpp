@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "classic/engine/street_line.h"
 #include "composite/composite_locator.h"
 #include "engine/definition/failures.h"
 #include "locators/base/request_failures.h"
@@ -29,15 +30,18 @@ bool IsIntersection(IPropertySet* options) {
   return CompareNoCase(type, u"Intersection") == 0;
 }
 
-// "TX" is short for "Texas", not for "Tamaulipas" across the border: the name begins so, and has the second letter, too.
+// "MN" is short for "Minnesota", not for "Manitoba" across the border. Of states that are not listed the name begins as
+// the short one does, and has its second letter, too.
 bool MayShareState(IPropertySet* address, IPropertySet* other) {
   String brief, name;
   GetPropertyAsString(address, u"State", &brief);
   GetPropertyAsString(other, u"State", &name);
-  if (brief.size() > name.size()) brief.swap(name);
-  if (brief.size() > 3) return CompareNoCase(brief, name) == 0;
   MakeUpper(&brief);
   MakeUpper(&name);
+  const std::u16string_view state = FindState(brief), other_state = FindState(name);
+  if (!state.empty() && !other_state.empty()) return state == other_state;
+  if (brief.size() > name.size()) brief.swap(name);
+  if (brief.size() > 3) return brief == name;
   return brief.empty() || (brief[0] == name[0] && name.find(brief.substr(1, 1)) != name.npos);
 }
 
