@@ -535,7 +535,7 @@ TEST_F(HostMessages, PlacesAreToldInDegreesOrNotAtAll) {
   EXPECT_EQ(SQLITE_OK,
             sqlite3_exec(file,
                          "UPDATE gpkg_spatial_ref_sys SET organization = 'none', definition = "
-                         "'+proj=longlat +ellps=GRS80 +nadgrids=/missing' WHERE srs_id = 4326",
+                         "'+proj=longlat +ellps=GRS80 +nadgrids=missing' WHERE srs_id = 4326",
                          nullptr, nullptr, nullptr));
   sqlite3_close(file);
   const HostOutput made =

@@ -9,7 +9,6 @@
 #include "platform/data/stored_shape.h"
 #include "platform/geometry/coordinate_system.h"
 #include "platform/geometry/spatial_reference.h"
-#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -132,7 +131,6 @@ constexpr const char* kIsCoded =
     "(upper(organization) = 'EPSG' AND organization_coordsys_id = srs_id)";
 
 ComPtr<ISpatialReference> ReadReference(Store& store, int32_t srs) {
-  const OnBehalfOf by(store.GetNamer());
   ComPtr<ISpatialReference> reference;
   Statement find = store.Prepare(std::string("SELECT definition, ") +
                                      (HasSecondTexts(store) ? kSecondText : "NULL") + ", " +

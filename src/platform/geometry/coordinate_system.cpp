@@ -60,31 +60,21 @@ struct ContextDeleter {
   void operator()(PJ_CONTEXT* context) const { proj_context_destroy(context); }
 };
 
-// While PROJ converts from or to a system whose description names files: who has named them.
-THREAD_VARIABLE const NamedBy* namer_of_files = nullptr;
-struct [[nodiscard]] NamerScope {
-  explicit NamerScope(const NamedBy* namer) { namer_of_files = namer; }
-  ~NamerScope() { namer_of_files = nullptr; }
-};
-
-// What PROJ reads its files by. A description from others may name any file as a grid: CFile refuses
-// pipes and devices, which would have no end or never begin. Nothing is written.
+// What PROJ reads its files by: those of its own folders, which are the user's choice, also where he has closed them. A
+// description may name any others, also on other machines: they are not even looked for. Nothing is written.
 struct ProjFiles {
   static CFile& FileOf(PROJ_FILE_HANDLE* handle) { return *reinterpret_cast<CFile*>(handle); }
 
-  // PROJ's own folders are the user's choice, and he may have closed them. Other files a description names, and only for
-  // conversions.
+  static bool IsOwn(const char* path, void* own_folders) {
+    const std::string folder = ':' + std::filesystem::path(path).parent_path().string();
+    const std::string& own = *static_cast<std::string*>(own_folders);
+    return own.find(folder + ':') != own.npos || own.find(folder + "/:") != own.npos;
+  }
   static PROJ_FILE_HANDLE* Open(PJ_CONTEXT*, const char* path, PROJ_OPEN_ACCESS access, void* own) {
     auto file = std::make_unique<CFile>();
-    const std::string folder = std::filesystem::path(path).parent_path();
-    const auto is_listed = [&](const char* end) {
-      return static_cast<std::string*>(own)->find(':' + folder + end) != folder.npos;
-    };
-    const bool is_own = is_listed(":") || is_listed("/:");
-    if (!is_own && !namer_of_files) return nullptr;
-    const OnBehalfOf by(is_own ? NamedBy() : *namer_of_files);
-    const bool is_open =
-        access == PROJ_OPEN_ACCESS_READ_ONLY && file->Open(ToWide(path), FileMode::kRead);
+    const OnBehalfOf user;
+    const bool is_open = access == PROJ_OPEN_ACCESS_READ_ONLY && IsOwn(path, own) &&
+                         file->Open(ToWide(path), FileMode::kRead);
     return is_open ? reinterpret_cast<PROJ_FILE_HANDLE*>(file.release()) : nullptr;
   }
   // PROJ knows no exceptions of ours.
@@ -109,7 +99,9 @@ struct ProjFiles {
   static void Close(PJ_CONTEXT*, PROJ_FILE_HANDLE* file, void*) {
     const std::unique_ptr<CFile> closed(&FileOf(file));
   }
-  static int Exists(PJ_CONTEXT*, const char* path, void*) { return FileExists(ToWide(path)); }
+  static int Exists(PJ_CONTEXT*, const char* path, void* own) {
+    return IsOwn(path, own) && FileExists(ToWide(path));
+  }
 
   static constexpr PROJ_FILE_API kCalls = {
       1,
@@ -176,12 +168,7 @@ class ProjStore {
     Entry entry;
     entry.conversion.equivalent_ = AreEquivalent(from, to);
     if (!entry.conversion.equivalent_) {
-      const std::optional<NamedBy>& files = (from->files ? from : to)->files;
-      // Two who may not read the same have no conversion.
-      const bool is_one = !from->files || !to->files || *from->files == *to->files;
-      entry.conversion.namer_ = files ? &*files : nullptr;
-      const NamerScope scope(entry.conversion.namer_);
-      if (is_one) entry.operation = MakeOperation(ObjectOf(from), ObjectOf(to));
+      entry.operation = MakeOperation(ObjectOf(from), ObjectOf(to));
       entry.conversion.operation_ = entry.operation.get();
       if (to->kind == ISpatialReference::kGeographic) {
         entry.conversion.half_turn_ = std::numbers::pi / to->unit_size;
@@ -293,20 +280,15 @@ std::string ProjText(std::u16string_view text) {
   return result;
 }
 
-// "+nadgrids=@/data/grid", or the same in quotes. What PROJ finds in its own folders has no path.
-bool NamesFile(std::string_view text) {
-  for (size_t at = 0; (at = text.find('/', at + 1)) != text.npos;) {
-    if (std::string_view("=@,\"~.").find(text[at - 1]) != text.npos) return true;
+// For a text that PROJ has written: a grid by its path or address, as in "nadgrids=@/data/grid", or in quotes. In names
+// and remarks an address stands behind a bracket or a word.
+bool NamesFile(const std::string& text) {
+  for (const std::string before : {"=", "=\"", "@", ",", ",\""}) {
+    for (const char* file : {"/", "./", "../", "~", "http"}) {
+      if (text.find(before + file) != text.npos) return true;
+    }
   }
   return false;
-}
-
-// For a text that PROJ has written: "nadgrids=http://…", or the same in quotes. PROJ asks no server here, but other
-// programs do that get the description. In names and remarks an address stands behind a bracket or a word.
-bool NamesServer(std::string_view text) {
-  return std::ranges::any_of(
-      std::initializer_list<const char*>{"=http", "=\"http", "@http", ",http", ",\"http"},
-      [&](const char* begin) { return text.find(begin) != text.npos; });
 }
 
 // PROJ follows what stands in another description by recursion, however deep. True ones have a dozen
@@ -413,10 +395,6 @@ SystemPtr FindSystem(std::u16string_view text) {
   }
   ProjStore& store = ThreadStore();
   if (IsTooLarge(system->proj_text)) return nullptr;
-  if (NamesFile(system->proj_text)) {
-    if (text.find(u"init=") != text.npos) return nullptr;  // codes of PROJ's own files have no path
-    system->files = OnBehalfOf::Current();
-  }
   // PROJ looks for all else among the names that it knows, which takes a second. None has a quote,
   // but a damaged description does.
   const char* const description = system->proj_text.c_str();
@@ -431,10 +409,15 @@ SystemPtr FindSystem(std::u16string_view text) {
   // EXTENSION["PROJ4", …] stays in the well-known text as it was written.
   const char* const parameters =
       proj_as_proj_string(store.context(), crs.get(), PJ_PROJ_4, nullptr);
-  if (parameters && NamesServer(parameters)) return nullptr;
+  const bool names_file = parameters && NamesFile(parameters);
   store.Keep(system, std::move(crs));
-  if (NamesServer(store.WellKnownText(system, 2))) return nullptr;
-  return system->files ? system : table.Add(system);
+  if (!names_file && !NamesFile(store.WellKnownText(system, 2)))
+    return table.Add(std::move(system));
+  // PROJ would not open the grid, but other programs might that get the text. Nothing is converted from or to what takes
+  // its place, so no place is told that lies beside the true one.
+  const size_t number = std::hash<std::u16string_view>()(text);
+  return FindSystem(u"LOCAL_CS[\"Grid that is not installed\",LOCAL_DATUM[\"" +
+                    ToWide(std::to_string(number)) + u"\",0],UNIT[\"metre\",1]]");
 }
 
 bool AreEquivalent(const SystemPtr& a, const SystemPtr& b) {
@@ -447,7 +430,6 @@ std::string WellKnownText(const SystemPtr& system, int version) {
 
 bool Conversion::Convert(double* x, double* y) const {
   if (!operation_) return false;
-  const NamerScope scope(namer_);  // PROJ opens some only now
   PJ_COORD result = proj_trans(operation_, PJ_FWD, PJ_COORD{{*x, *y, 0, HUGE_VAL}});
   if (!std::isfinite(result.xy.x) || !std::isfinite(result.xy.y)) return false;
   *x = result.xy.x;

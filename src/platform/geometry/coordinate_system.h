@@ -12,11 +12,8 @@
 
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
-
-#include "platform/system/files.h"
 
 struct PJconsts;
 
@@ -31,7 +28,7 @@ inline constexpr char kGeoPackageWgs84Text[] =
     "AUTHORITY[\"EPSG\",\"8901\"]],UNIT[\"degree\",0.0174532925199433,"
     "AUTHORITY[\"EPSG\",\"9122\"]],AUTHORITY[\"EPSG\",\"4326\"]]";
 
-// What a text says. References of one text share one of these, in all threads, unless it names a file.
+// What a text says. References of one text share one of these, in all threads.
 struct CoordinateSystem {
   std::u16string text;    // as it was given
   std::string proj_text;  // as PROJ gets it
@@ -39,8 +36,6 @@ struct CoordinateSystem {
   double unit_size;       // radians or meters
   int32_t factory_code;   // EPSG, 0: none
   bool is_wgs84;          // one of the usual texts for WGS 1984
-  // Who names files by their paths here, such as a grid: PROJ opens them in his name, whoever asks.
-  std::optional<NamedBy> files;
 };
 using SystemPtr = std::shared_ptr<const CoordinateSystem>;
 
@@ -72,7 +67,6 @@ class Conversion {
   PJconsts* operation_ = nullptr;  // null: none exists between the systems
   double half_turn_ = 0;
   bool equivalent_ = false;
-  const NamedBy* namer_ = nullptr;  // of the files that it needs
 };
 
 // Never null. For the calling thread only, and only until it asks for the next one.

@@ -90,7 +90,7 @@ TEST(Reference, RefusesWhatIsNoCoordinateSystem) {
   EXPECT_TRUE(MakeSpatialReference(u"S-JTSK [JTSK03] / Krovak East North"));  // a name
 }
 
-// A text may come from a request: it opens no file of its own choice, and leads whoever gets it to no server.
+// A text may come from a request: it opens no file of its own choice, and leads whoever gets it to none, nor to a server.
 TEST(Reference, NamesNoFileAndNoServer) {
   const TempFolder folder;
   std::ofstream(folder.Native() + "/codes") << "<1> +proj=longlat +datum=WGS84 <>\n";
@@ -111,68 +111,69 @@ TEST(Reference, NamesNoFileAndNoServer) {
                          u"PARAMETERFILE[\"Latitude and longitude difference file\", ";
   EXPECT_TRUE(MakeSpatialReference(wgs84.c_str()));
   EXPECT_TRUE(MakeSpatialReference((shifted + u"\"g.gsb\"]]]").c_str()));
-  for (const String& text :
-       {u"+" + init, init, u"+type=crs +" + init, projected + init + u"\"]]",
-        projected + u"proj=merc +nadgrids=\"\"http://localhost/a b.tif\"\"\"]]",
-        shifted + u"\n\t\"http://localhost/g.gsb\"]]]",
-        shifted + u"\v“http://localhost/g.gsb”]]]",  // PROJ takes these quotes, too
-        String(u"+proj=longlat +ellps=bessel +nadgrids=@http://localhost/g.tif")}) {
+  for (const String& text : {u"+" + init, init, u"+type=crs +" + init}) {
     Reference reference;
     EXPECT_EQ(MakeSpatialReference(text.c_str(), reference.Out()), E_INVALIDARG) << ToUtf8(text);
   }
+  const String bessel = u"+proj=longlat +ellps=bessel ";
+  StringArray known;
+  for (const String& text :
+       {projected + init + u"\"]]",
+        projected + u"proj=merc +nadgrids=\"\"http://localhost/a b.tif\"\"\"]]",
+        shifted + u"\n\t\"http://localhost/g.gsb\"]]]",
+        shifted + u"\v“http://localhost/g.gsb”]]]",  // PROJ takes these quotes, too
+        shifted + u"\"/net/host/g.gsb\"]]]", shifted + u"\"../g.gsb\"]]]",
+        bessel + u"+geoidgrids=~/g.gtx", bessel + u"+nadgrids=g.gsb,/net/host/g.gsb",
+        bessel + u"+nadgrids=@http://localhost/g.tif"}) {
+    const Reference reference = MakeSpatialReference(text.c_str());
+    BString kept;
+    EXPECT_EQ(reference->GetText(kept.Out()), S_OK);
+    EXPECT_EQ(kept.View().find(u'/'), String::npos) << ToUtf8(kept.View());
+    // No place is told as that of another system.
+    for (const String& other : known) {
+      const auto point = MakePoint(10, 20, reference.Get());
+      EXPECT_TRUE(Failed(point->Project(MakeSpatialReference(other.c_str()).Get())))
+          << ToUtf8(text);
+    }
+    known.push_back(text);
+    known.push_back(kWgs84Text);
+  }
 }
 
-// The grid of a description is an ordinary file, or none: a pipe would be waited for.
-TEST(Reference, ReadsGridsFromFilesOnly) {
+// They may be closed: that a colleague's locator needs a grid changes no place.
+TEST(Reference, ReadsGridsFromProjsFoldersOnly) {
   InNewProcess([] {
     const TempFolder folder;
-    const std::string closed = folder.Native() + "/closed", locator = folder.Native() + "/Town.loc";
-    setenv("PROJ_DATA", closed.c_str(), 1);
-    const std::string grid = folder.Native() + "/grid", pipe = folder.Native() + "/pipe";
-    EXPECT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    const std::string own = folder.Native() + "/own", locator = folder.Native() + "/Town.loc";
+    setenv("PROJ_DATA", own.c_str(), 1);
+    std::filesystem::create_directories(own + "/below");
     // 2 x 2 shifts of 0.01 rad to the north, for 0 to 57 degrees east and north.
     const double place[] = {0, 0, 1, 1};  // south-west corner and size of a cell, in radians
     const int32_t counts[] = {2, 2};
     const float shifts[] = {0, 0.01f, 0, 0.01f, 0, 0.01f, 0, 0.01f};
-    std::ofstream file(grid, std::ios::binary);
+    std::ofstream file(own + "/grid", std::ios::binary);
     file << "CTABLE V2" << std::string(87, '\0');
     file.write(reinterpret_cast<const char*>(place), sizeof(place));
     file.write(reinterpret_cast<const char*>(counts), sizeof(counts)) << std::string(24, '\0');
     file.write(reinterpret_cast<const char*>(shifts), sizeof(shifts));
     file.close();
+    std::filesystem::copy_file(own + "/grid", folder.Native() + "/outside");
+    std::filesystem::current_path(folder.Native());
 
-    const auto point_by = [](const std::string& grid) {
-      const String text = ToWide("+proj=longlat +ellps=WGS84 +nadgrids=" + grid);
-      return MakePoint(10, 20, MakeSpatialReference(text.c_str()));
-    };
-    const auto latitude = [](const ComPtr<IPoint>& point) {
-      const bool is_projected = point->Project(MakeSpatialReference(kWgs84Text).Get()) == S_OK;
-      return is_projected ? XY(point)[1] : 0;
-    };
-    const double shifted = 20 + 0.01 / kDegree,
-                 missing = latitude(point_by(folder.Native() + "/missing"));
-    EXPECT_NEAR(latitude(point_by(grid)), shifted, 0.001);
-    EXPECT_EQ(latitude(point_by(pipe)), missing);
-
-    // PROJ's own folder may be closed: that a colleague's locator needs a grid changes no place. By its path he names it.
-    if (geteuid() != 0) return;  // only root can give files away
-    ComPtr<IPoint> his;
-    std::filesystem::create_directory(closed);
-    std::filesystem::copy_file(grid, closed + "/grid");
     std::ofstream(locator).close();
-    EXPECT_EQ(chmod(folder.Native().c_str(), 0755) | chmod(closed.c_str(), 0700), 0);
-    EXPECT_EQ(chown(locator.c_str(), 65534, 65534), 0);
-    const std::string named = closed + "/../closed/grid";
-    const ComPtr<IPoint> own = point_by(named), later = point_by(named);
-    {
-      const OnBehalfOf by(AuthorOf(locator));
-      EXPECT_NEAR(latitude(point_by("grid")), shifted, 0.001);
-      // Who has made the description counts, and not who converts, or has done so before.
-      EXPECT_NEAR(latitude(own), shifted, 0.001);
-      his = point_by(named);
+    EXPECT_EQ(chmod(folder.Native().c_str(), 0755) | chmod(own.c_str(), 0700), 0);
+    if (geteuid() == 0) EXPECT_EQ(chown(locator.c_str(), 65534, 65534), 0);
+    const OnBehalfOf by(AuthorOf(locator));
+    for (const auto& [grid, is_found] : {std::pair("grid", true),
+                                         {"missing", false},
+                                         {"outside", false},
+                                         {"below/../../outside", false}}) {
+      const String text = ToWide(std::string("+proj=longlat +ellps=WGS84 +nadgrids=") + grid);
+      const auto point = MakePoint(10, 20, MakeSpatialReference(text.c_str()));
+      const bool is_projected = point->Project(MakeSpatialReference(kWgs84Text).Get()) == S_OK;
+      EXPECT_EQ(is_projected, is_found) << grid;
+      EXPECT_NEAR(XY(point)[1], is_found ? 20 + 0.01 / kDegree : 20, 0.001) << grid;
     }
-    EXPECT_EQ(latitude(his), missing);
-    EXPECT_NEAR(latitude(later), shifted, 0.001);
   });
 }
 
