@@ -1,5 +1,5 @@
-// What the two kinds of values of a definition have in common: a call of a plug-in method with
-// values as its parameters.
+// What the two kinds of values of a definition have in common: how they are copied (Cloneable), and a call of a plug-in
+// method with values as its parameters (PluginCall).
 //
 //   <method ref="spell">
 //     <init_properties><prop name="CaseSensitive">true</prop></init_properties>
