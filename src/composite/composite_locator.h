@@ -253,7 +253,7 @@ class CompositeLocator
 
   // ---- Tables and rows --------------------------------------------------------------------------
 
-  // Every row of the input gets one row of the output; see FieldsOfColumns for its columns. A
+  // Every row of the input gets one row of the output; see BatchLocateInfo::NameResults for its columns. A
   // cancel is a success, with the rows that were finished. The option "category" counts for each row.
   HRESULT MatchBatch(const BatchRequest& request) override;
   // Under the lock, before the first row.

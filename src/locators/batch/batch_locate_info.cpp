@@ -86,25 +86,6 @@ ComPtr<IPropertySet> MakeRecordKeys(ITable* input, const char16_t* input_key, IT
   return keys;
 }
 
-StringArray FieldsOfColumns(const StringArray& columns, const StringArray& fields) {
-  const auto find = [](const StringArray& list, const String& name) {
-    return std::ranges::find_if(list,
-                                [&](const String& each) { return CompareNoCase(each, name) == 0; });
-  };
-  const bool go_by_place =
-      columns.size() == fields.size() || std::ranges::none_of(columns, [&](const String& column) {
-        return find(fields, column) != fields.end();
-      });
-  StringArray found;
-  for (size_t i = 0; i < columns.size(); ++i) {
-    const auto same = find(fields, columns[i]);
-    const bool has_place =
-        go_by_place && i < fields.size() && find(columns, fields[i]) == columns.end();
-    found.push_back(same != fields.end() ? *same : has_place ? fields[i] : String());
-  }
-  return found;
-}
-
 HRESULT FailWithoutArguments() {
   return FailWith(E_INVALIDARG,
                   u"A batch needs its input, the address columns, the output, the fields that it "
@@ -351,18 +332,28 @@ void BatchLocateInfo::MapOutput(bool may_lack_columns) {
 }
 
 void BatchLocateInfo::NameResults(const StringArray& fields) {
-  const StringArray names = FieldsOfColumns(output_names_, fields);
+  const auto find = [](const StringArray& list, const String& name) {
+    return std::ranges::find_if(list,
+                                [&](const String& each) { return CompareNoCase(each, name) == 0; });
+  };
+  const StringArray columns = output_names_;
+  const bool go_by_place =
+      columns.size() == fields.size() || std::ranges::none_of(columns, [&](const String& column) {
+        return find(fields, column) != fields.end();
+      });
   // Results may have these beside their fields, so no other field takes their place.
   const StringArray beside = {u"Match_time", u"Timeout_expired", u"X",
                               u"Y",          u"Ref_ID",          u"Pct_along"};
-  for (size_t i = 0; i < names.size(); ++i) {
-    const auto is_it = [&](const String& name) {
-      return CompareNoCase(output_names_[i], name) == 0;
-    };
-    if (names[i].empty() || (!is_it(names[i]) && std::ranges::any_of(beside, is_it))) continue;
-    output_names_[i] = names[i];
-    if (names[i] == u"Status") status_column_ = output_columns_[i];
-    if (names[i] == u"Loc_name") locator_name_column_ = output_columns_[i];
+  for (size_t i = 0; i < columns.size(); ++i) {
+    auto field = find(fields, columns[i]);
+    if (field == fields.end() && go_by_place && i < fields.size() &&
+        find(columns, fields[i]) == columns.end() && find(beside, columns[i]) == beside.end()) {
+      field = fields.begin() + i;
+    }
+    if (field == fields.end()) continue;
+    output_names_[i] = *field;
+    if (*field == u"Status") status_column_ = output_columns_[i];
+    if (*field == u"Loc_name") locator_name_column_ = output_columns_[i];
   }
 }
 

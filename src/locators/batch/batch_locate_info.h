@@ -48,12 +48,6 @@ ComPtr<IPropertySet> MakeRecordKeys(ITable* input, const char16_t* input_key, IT
 // fields, then that of the whole line, if that has a field of its own. Throws a StatusError.
 StringArray ReadInputNames(IUnknown* locator);
 
-// For each column of an output, the field of an answer whose value it gets; empty for none. A
-// column gets the field that it is named like. One with another name gets the field of its place,
-// if no column is named like that one, in a list that has a column for each field or only columns
-// with other names.
-StringArray FieldsOfColumns(const StringArray& columns, const StringArray& fields);
-
 // The answer to a host that leaves out what a batch needs: E_INVALIDARG with a sentence.
 HRESULT FailWithoutArguments();
 
@@ -81,7 +75,9 @@ class BatchLocateInfo {
   // output_columns()[i] of an output row, -1 for none.
   const StringArray& output_names() const { return output_names_; }
   const std::vector<int32_t>& output_columns() const { return output_columns_; }
-  // Gives outputs the names of results that have these fields, as FieldsOfColumns tells.
+  // Gives outputs the names of results that have these fields. An output gets the field that it is named like.
+  // One with another name gets the field of its place, if no output is named like that one, in a list that has
+  // an output for each field or only outputs with other names.
   void NameResults(const StringArray& fields);
 
   // ---- Each row --------------------------------------------------------------------------------

@@ -57,7 +57,7 @@ struct BatchRequest {
   HRESULT Write(const std::function<HRESULT()>& write) const {
     return input ? EditTable(output, write) : Guard(write);
   }
-  // Columns get the locator's match fields as FieldsOfColumns tells.
+  // Columns get the locator's match fields as NameResults tells.
   HRESULT OpenForMatches(IUnknown* locator, BatchLocateInfo* batch) const {
     ComPtr<IFields> fields;
     Check(batch->Init(locator, *this));

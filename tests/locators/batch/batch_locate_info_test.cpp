@@ -344,18 +344,27 @@ TEST_F(Batch, NeedsAColumnWithAddresses) {
   }
 }
 
-TEST(BatchColumns, GetTheFieldThatTheyAreNamedAfter) {
-  const StringArray fields = {u"Shape", u"Status", u"Score", u"Side"};
+TEST_F(Batch, GivesColumnsTheFieldThatTheyAreNamedAfter) {
+  const auto output = CreateTable(u"Answers", {{u"Id", kFieldIdentifier}});
   const struct {
-    StringArray columns, fields;
+    const char16_t* columns;
+    StringArray names;
   } cases[] = {
-      {{u"status", u"Country"}, {u"Status", u""}},
-      {{u"Where", u"How", u"Score"}, {u"", u"", u"Score"}},
-      {{u"Where", u"How"}, {u"Shape", u"Status"}},  // only other names
-      {{u"a", u"b", u"c", u"d", u"e"}, {fields[0], fields[1], fields[2], fields[3], u""}},
-      {{u"Where", u"Shape", u"Score", u"d"}, {u"", u"Shape", u"Score", u"Side"}},  // one for each
+      {u"status,Country", {u"Status", u"Country"}},
+      {u"Where,How,Score", {u"Where", u"How", u"Score"}},
+      {u"Where,How", {u"Shape", u"Status"}},  // only other names
+      {u"a,b,c,d,e", {u"Shape", u"Status", u"Score", u"Side", u"e"}},
+      {u"Where,Shape,Score,d", {u"Where", u"Shape", u"Score", u"Side"}},  // one for each
   };
-  for (const auto& each : cases) EXPECT_EQ(FieldsOfColumns(each.columns, fields), each.fields);
+  for (const auto& each : cases) {
+    ASSERT_EQ(S_OK, batch_.Init(locator_->Identity(), {.input = input_.Get(),
+                                                       .address_fields = u"Road,Town",
+                                                       .output = output.Get(),
+                                                       .output_fields = each.columns,
+                                                       .may_lack_columns = true}));
+    batch_.NameResults({u"Shape", u"Status", u"Score", u"Side"});
+    EXPECT_EQ(batch_.output_names(), each.names);
+  }
 }
 
 TEST_F(Batch, FitsValuesIntoTheirFields) {
