@@ -123,12 +123,11 @@ void LocWks::MarkRemembered(ILocator* locator) {
 bool LocWks::IsFromHere(ILocator* locator) {
   const auto place = WorkspaceNameOf(locator);
   ComPtr<ILocatorWorkspace> workspace;
-  BString text, name;
+  BString text;
   if (!place) return true;
   if (Succeeded(place->GetNameString(text.Out())) && text == kRemembered) return false;
-  Check(locator->GetName(name.Out()));
   return Failed(OpenName(place.Get(), workspace.Out())) ||  // its folder was moved meanwhile
-         IdentityOfLocator(workspace.Get(), name.Str()) == IdentityOfLocator(this, name.Str());
+         IsSameLocatorWorkspace(workspace.Get(), Identity());
 }
 
 HRESULT LocWks::AttachLocatorSimple(ILocator* locator, ITable* table, const char16_t* input_fields,

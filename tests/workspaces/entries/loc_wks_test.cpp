@@ -190,6 +190,7 @@ TEST_F(StoreTest, ACopyLeavesItsSourceAlone) {
   ASSERT_TRUE(WriteWholeFile(folder / u"Streets.loc.xml", "<damaged"));
   EXPECT_TRUE(Failed(other->AddLocator(u"Second", locator.Get(), nullptr, nullptr, nullptr)));
   EXPECT_EQ(1u, other->records.size());
+  opened->workspace.Reset();  // the name of this one leads to no store
   ASSERT_EQ(S_OK, store->SaveLocator(locator.Get()));
   std::string text;
   ReadWholeFile(folder / u"Streets.loc.xml", &text);

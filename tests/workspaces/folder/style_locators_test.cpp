@@ -106,6 +106,18 @@ TEST_F(StyleLocatorsTest, MakesLocatorsForSeveralThreads) {
   }
 }
 
+TEST_F(StyleLocatorsTest, SavesNoStyleOverOneOfAnotherFolder) {
+  ASSERT_TRUE(CreateFolder(folder / u"sent"));
+  const auto sent = LocatorWorkspace::Open(folder / u"sent");
+  ComPtr<ILocatorStyle> style;
+  for (LocatorWorkspace* each : {workspace.Get(), sent.Get()}) {
+    ASSERT_EQ(S_OK, each->AddLocatorStyle(u"Mine", style_.As<ILocatorStyle>().Get()));
+  }
+  ASSERT_EQ(S_OK, sent->GetLocatorStyle(u"Mine", style.Out()));
+  EXPECT_EQ(E_INVALIDARG, workspace->SaveLocator(style.As<ILocator>().Get()));
+  EXPECT_EQ(S_OK, sent->SaveLocator(style.As<ILocator>().Get()));
+}
+
 TEST_F(StyleLocatorsTest, GivesAStoredStyleBackWhole) {
   ComPtr<ILocatorStyle> stored;
   BString name;
