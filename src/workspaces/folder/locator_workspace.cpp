@@ -250,15 +250,19 @@ bool LocatorWorkspace::Exists(const String& qualified_name, const LocInfoBase* r
   return !path.empty() && !(renamed && path == static_cast<const FileLocInfo*>(renamed)->GetPath());
 }
 
+String LocatorWorkspace::GetClaimPath(const String& folder, std::u16string_view qualified_name) {
+  String name(StripOwnerPrefix(qualified_name));
+  MakeLower(&name);
+  return folder + name + String(kClaim);
+}
+
 // Ignores a folder that cannot be written: storing the locator reports that.
 std::unique_ptr<PathClaim> LocatorWorkspace::ClaimName(const String& qualified_name) {
-  String owner, name;
-  SplitQualifiedName(qualified_name, &owner, &name);
   if (folders_.OfNew().empty()) return nullptr;
   auto claim = std::make_unique<PathClaim>();
-  MakeLower(&name);
-  const String path = JoinPath(folders_.OfNew(), name + String(kClaim));
-  if (!claim->Take(path) && LastError() == kErrorSharing) FailForExisting();
+  const bool is_taken =
+      !claim->Take(GetClaimPath(folders_.OfNew(), qualified_name)) && LastError() == kErrorSharing;
+  if (is_taken) FailForExisting();
   return claim;
 }
 

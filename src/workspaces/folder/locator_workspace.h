@@ -44,6 +44,8 @@ class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> 
   HRESULT HasCompleterFormat(const char16_t* name, VARIANT_BOOL* out) override;
 
   std::unique_ptr<PathClaim> ClaimName(const String& qualified_name) override;
+  // Of the claim on a new name. The folder ends with a separator.
+  static String GetClaimPath(const String& folder, std::u16string_view qualified_name);
   // Puts a composite in the place of another one: any other locator stays, and has files that could be lost. At each
   // moment others find the old one or the new one.
   void ReplaceLocator(const String& name, ILocator* locator, IPropertySet* properties);

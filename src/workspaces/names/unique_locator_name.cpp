@@ -11,7 +11,7 @@
 #include "platform/system/files.h"
 #include "platform/system/process.h"
 #include "storage/locator/locator_storage.h"
-#include "workspaces/folder/locator_file_set.h"
+#include "workspaces/folder/locator_workspace.h"
 
 namespace Vrel {
 
@@ -32,24 +32,34 @@ String MakeCandidateName(std::u16string_view name, int32_t number, ILocatorWorks
   return (owner.empty() ? owner : owner + u".") + bare_name + suffix;
 }
 
+// Where the index of a locator lies, or would lie. Empty for what lies in no folder.
+String FindIndex(ILocatorWorkspace* workspace, const String& name) {
+  const auto files = QueryFor<ILocatorWorkspaceImpl>(workspace);
+  BString index;
+  if (!files || !QueryFor<ILocalLocatorWorkspace>(workspace)) return {};
+  Check(files->GetIndexTableName(name.c_str(), index.Out()));
+  return index.Str();
+}
+
 bool IsTaken(const String& name, ILocatorWorkspace* workspace) {
   ComPtr<ILocatorName> found;
   if (Succeeded(workspace->GetLocatorName(name.c_str(), found.Out()))) return true;
-  const FileSystemPath file(FindLocatorFile(workspace, name));
-  String claim = String(StripOwnerPrefix(name)) + u".adding";
-  MakeLower(&claim);
-  // What a killed process has left beside its claim gives way.
-  return !file.IsEmpty() && !FileExists(file.GetPath(true) + claim);
+  const String folder = FileSystemPath(FindIndex(workspace, name)).GetPath(true);
+  if (folder.empty()) return false;
+  PathClaim claim;
+  if (claim.TakeOver(LocatorWorkspace::GetClaimPath(folder, name))) {
+    claim.Leave();  // what a killed process has left beside its claim gives way
+    return false;
+  }
+  return LastError() == kErrorSharing || !FindLocatorFile(workspace, name).empty();
 }
 
 }  // namespace
 
 String FindLocatorFile(ILocatorWorkspace* workspace, const String& name) {
-  const auto files = QueryFor<ILocatorWorkspaceImpl>(workspace);
-  BString index;
-  if (!files || !QueryFor<ILocalLocatorWorkspace>(workspace)) return {};
-  Check(files->GetIndexTableName(name.c_str(), index.Out()));  // all its files have one name
-  for (const String& file : FilesOfLocator(index.Str())) {
+  const String index = FindIndex(workspace, name);
+  if (index.empty()) return {};
+  for (const String& file : FilesOfLocator(index)) {  // all have one name
     if (FileExists(file)) return file;
   }
   return {};

@@ -299,11 +299,15 @@ TEST_F(ForeignFiles, TakeThePlaceOfNoneOfTheUser) {
   for (const char16_t* extension : {u".loc.xml", u".lox", u".locb"}) {
     ASSERT_TRUE(WriteWholeFile(folder / u"Global" + extension, "mine"));
     EXPECT_EQ(u"Global 2", MakeUniqueLocatorName(u"Global", workspace.Get()));
-    {
-      PathClaim killed;
-      ASSERT_TRUE(killed.Take(folder / u"global.adding"));
-      EXPECT_EQ(u"Global", MakeUniqueLocatorName(u"Global", workspace.Get()));
-    }
+    PathClaim running;
+    ASSERT_TRUE(running.Take(folder / u"global.adding"));
+    EXPECT_EQ(u"Global 2", MakeUniqueLocatorName(u"Global", workspace.Get()));
+    DeleteFile(folder / u"Global" + extension);
+    EXPECT_EQ(u"Global 2", MakeUniqueLocatorName(u"Global", workspace.Get()));
+    ASSERT_TRUE(WriteWholeFile(folder / u"Global" + extension, "left"));
+    running.Leave();  // as when it is killed
+    EXPECT_EQ(u"Global", MakeUniqueLocatorName(u"Global", workspace.Get()));
+    EXPECT_TRUE(PathClaim().TakeOver(folder / u"global.adding"));
     DeleteFile(folder / u"Global" + extension);
   }
   EXPECT_EQ(u"Global", MakeUniqueLocatorName(u"Global", workspace.Get()));
