@@ -530,15 +530,14 @@ TEST_F(OwnData, WithHouseNumbersInAColumnOfAnyName) {
                 HasSubstr(said));
   }
   int tables = 0;
-  for (const char* column :
-       {"House", "ST_NUM", "St No", "House #", "HSE_NO", "add_number", "addnum", "Street Number"}) {
+  for (const std::string column : {"House", "ST_NUM", "\"St No\"", "\"House #\"", "HSE_NO",
+                                   "add_number", "addnum", "\"Street Number\""}) {
     const std::string table = "in.gpkg/" + std::to_string(++tables),
                       out = "out.gpkg/" + std::to_string(tables);
-    Write("a.csv",
-          "No," + std::string(column) + ",Street,City\n7,12,Elm St,Salem\n8,14,Elm St,Salem\n");
+    Write("a.csv", "No," + column + ",Street,City\n7,12,Elm St,Salem\n8,14,Elm St,Salem\n");
     Run("load a.csv " + table);
     EXPECT_EQ(Run("table loc/Town " + table + " " + out),
-              "Street from " + Host::Joined({ToWide(column)}) +
+              "Street from " + column +
                   " and Street, City from City\n"
                   "2 matched, 0 tied, 0 unmatched\n  found: 2 houses\n");
   }
