@@ -85,17 +85,18 @@ std::string NameInBroker(const std::string& words, const LocatorPath& at) {
     values[String(Trim(line.substr(0, sign)))] += value;
   }
   for (const auto& [key, value] : values) {
-    if (!key.starts_with(u"CL.") || !key.ends_with(u".Name") || ToUtf8(value) != at.name) continue;
-    const String name = key.substr(3, key.size() - 8);
-    const StringArray place =
-        DelimitedList(values[u"CL." + name + u".LocWks"], u"\"", false, false);
+    const bool is_name = key.starts_with(u"CL.") && key.ends_with(u".Name");
+    if (!is_name || CompareNoCase(value, ToWide(at.name)) != 0) continue;
+    const String name = key.substr(3, key.size() - 8), place = values[u"CL." + name + u".LocWks"];
+    const String folder(Trim(place.substr(place.find(u'=', place.find(u';')) + 1), u" \""));
     std::error_code error;
-    if (place.size() > 1 && FileSystemPath::IsPlainName(name) &&
-        fs::equivalent(broker.parent_path() / NativePath(place[1]), at.folder, error)) {
+    if (FileSystemPath::IsPlainName(name) &&
+        fs::equivalent(broker.parent_path() / NativePath(folder), at.folder, error)) {
       return ToUtf8(name);
     }
   }
-  return at.name;
+  throw Trouble("The broker " + broker.string() + " does not ask the locator " + Excerpt(at.name) +
+                " in " + at.folder + ": \"combine --broker\" makes one that does");
 }
 
 }  // namespace

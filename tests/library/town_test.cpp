@@ -762,9 +762,19 @@ TEST_F(Town, BrokersKnowWhatTheirLocatorsHold) {
   // They are made anew also when the old ones are damaged, and the broker does not open.
   std::filesystem::resize_file(twins + " words/Freq/Streets2/Streets2.loc.xml", 10);
   EXPECT_EQ(Run("find " + twins + " Larkhaven").status, 2);
-  EXPECT_EQ(Run("words '" + twins + " words'" + other).status, 0);
+  // People write its file, too.
+  std::string entry;
+  ASSERT_TRUE(ReadWholeFile(ToWide(twins) + u".loc", &entry));
+  std::ofstream(twins + ".loc") << std::regex_replace(entry, std::regex("Path=\"(.*)\""),
+                                                      "Path = $1");
+  EXPECT_EQ(Run("words '" + twins + " words' " + Path("other/streets")).status, 0);
   EXPECT_EQ(first, number_of("Streets"));
   EXPECT_NE(second, number_of("Streets2"));
+  // Those of a locator that it does not ask take the place of none.
+  std::filesystem::copy(Path("other"), Path("third"));
+  EXPECT_THAT(Run("words '" + twins + " words' " + Path("third/Streets")).text,
+              testing::HasSubstr("does not ask the locator Streets in "));
+  EXPECT_EQ(first, number_of("Streets"));
   EXPECT_EQ(Run("find " + twins + " Larkhaven").status, 0);
   // One that cannot be made leaves nothing, and a composite has no words of its own.
   EXPECT_EQ(Run("combine --broker " + Path("loc/Nested") + " " + Path("loc/Town")).status, 2);
