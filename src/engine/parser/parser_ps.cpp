@@ -70,21 +70,19 @@ std::unique_ptr<ParserPS::Result> ParserPS::CreateResult(const ResultElement& so
 }
 
 HRESULT ParserPS::GetStepValue(uint32_t step, Variant* out) {
-  for (const auto& [known, value] : step_values_) {
-    if (known != step) continue;
-    *out = value;
-    return S_OK;
+  for (const StepValue& known : step_values_) {
+    if (known.step != step) continue;
+    *out = known.value;
+    return known.hr;
   }
   const ParseTree tree = state_.loop.Tree();
   uint32_t owner = step;
   const uint32_t result = tree.FindResult(&owner);
-  if (result == kNoIndex) {
-    *out = Variant(Trim(tree.TextOf(step)));
-  } else if (HRESULT hr = ComputeResult(result, owner, out); Failed(hr)) {
-    return hr;
-  }
-  step_values_.emplace_back(step, *out);
-  return S_OK;
+  const bool is_text = result == kNoIndex;
+  if (is_text) *out = Variant(Trim(tree.TextOf(step)));
+  const HRESULT hr = is_text ? S_OK : ComputeResult(result, owner, out);
+  step_values_.push_back({step, hr, *out});
+  return hr;
 }
 
 bool ParserPS::GetResultText(uint32_t step, String* out) {

@@ -60,6 +60,13 @@ class ParserPS final : public ComObject<IPropertySet>, public ParseScorer::Conte
     ComPtr<IPropertySet> values;         // the inner set
   };
 
+  // Failures, too: results that ask for each other's would repeat them without end.
+  struct StepValue {
+    uint32_t step;
+    HRESULT hr;
+    Variant value;
+  };
+
   std::unique_ptr<Result> CreateResult(const ResultElement& source);
   // What the alternative of a step computes, else its text.
   HRESULT GetStepValue(uint32_t step, Variant* out);
@@ -70,7 +77,7 @@ class ParserPS final : public ComObject<IPropertySet>, public ParseScorer::Conte
   std::vector<std::unique_ptr<Result>> results_;  // by Grammar::results
   uint32_t results_in_use_ = 0;                   // within each other
   Scope scope_;
-  std::vector<std::pair<uint32_t, Variant>> step_values_;  // of the parse that is looked at
+  std::vector<StepValue> step_values_;  // of the parse that is looked at
   // Those that have their kind. They are held, so that no new one gets the memory address of a deleted one.
   std::unordered_map<ICandidate*, ComPtr<ICandidate>> finished_;
 };

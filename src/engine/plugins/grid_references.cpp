@@ -115,15 +115,15 @@ void CreatePointMGRS::MeasureStep(const String& reference, IPoint* place, const 
 void CreatePointMGRS::Run(const PluginArguments& arguments, IPropertySet*, Variant* out) {
   arguments.Expect(0, 4, E_INVALIDARG);
   const int32_t count = arguments.count();
-  const String first = arguments.Text(0);
+  const String text = arguments.Text(count - 1);
   GridSquare square = FindDefaultSquare();
+  if (count >= 2) square.square = arguments.Text(count - 2);
+  if (count >= 3) square.band = arguments.Text(count - 3);
   if (count == 4) {
-    square.zone = first == u"_UPS_" ? std::u16string_view() : Trim(first);
+    const String zone = arguments.Text(0);
+    square.zone = zone == u"_UPS_" ? std::u16string_view() : Trim(zone);
     if (square.zone.size() == 1) square.zone.insert(0, 1, u'0');
   }
-  if (count >= 3) square.band = arguments.Text(count - 3);
-  if (count >= 2) square.square = arguments.Text(count - 2);
-  const String text = count == 1 ? first : arguments.Text(count - 1);
 
   String digits(Trim(text));
   if (digits.size() < 2) throw StatusError{S_FALSE};  // no reference, and no failure

@@ -74,14 +74,15 @@ double ReverseGeocodeIntersections::DistanceTo(const Place& place) const {
 
 void ReverseGeocodeIntersections::Run(const PluginArguments& arguments, IPropertySet*, Variant*) {
   arguments.Expect(1, 1);
+  const auto found = arguments.Object<ICandidateImpl>(0);
+  Candidate* candidate = nullptr;
+  Check(found->GetObject(&candidate));
   auto street = std::make_shared<Street>();
-  street->candidate = arguments.Object<ICandidate>(0);
+  street->candidate = ComPtr<ICandidate>(candidate);
   street->names = names_.Read(street->candidate.Get());
   const auto is_blank = [](const String& name) { return Trim(name).empty(); };
   if (std::all_of(street->names.begin(), street->names.end(), is_blank)) return;
 
-  Candidate* candidate = nullptr;
-  Check(arguments.Object<ICandidateImpl>(0)->GetObject(&candidate));
   const ComPtr<IPrimitiveShape> shape = ShapeOfStreet(candidate);
   if (!shape || IsHouse(street->candidate.Get(), shape.Get())) return;
   ShapePoints points;

@@ -857,6 +857,34 @@ TEST(ParserTest, RefusesResultsThatLieTooDeep) {
   EXPECT_EQ(E_FAIL, parser->ParseText(String(5000, u'x').c_str(), VARIANT_TRUE, VARIANT_FALSE));
 }
 
+// The method asks twice for the result of the next element, which fails in the same way.
+TEST(ParserTest, ComputesResultsThatFailOnce) {
+  constexpr const char16_t* kFail = u"{6B0C2D11-3E4F-4A5B-8C6D-7E8F9A0B1D09}";
+  int calls = 0;
+  StandInMethod::Register(kFail, [&](const StandInMethod::Call& call) {
+    ++calls;
+    for (int i : {0, 0}) call.arguments->GetValue(i, call.out);
+    return E_FAIL;
+  });
+  const auto definition = MakeObject<LE::Configuration>();
+  ASSERT_EQ(S_OK,
+            definition->LoadFromString(
+                (u"<locators><locator><plugins><plugin name='fail'><com_clsid>" + String(kFail) +
+                 u"</com_clsid></plugin></plugins>"
+                 u"<inputs><default_input name='Line' grammar_ref='All'/></inputs>"
+                 u"<grammar><section><def name='All'><alt><elt>x</elt><elt ref='All'/><result>"
+                 u"<method ref='fail'><parameter><component_value component='_2'/></parameter>"
+                 u"</method></result></alt><alt>x</alt></def></section></grammar><outputs>"
+                 u"<output component='Shape' type='geometry' spatial_ref_string='EPSG:4326'/>"
+                 u"</outputs></locator></locators>")
+                    .c_str()));
+  ComPtr<IQuery> query;
+  ASSERT_EQ(S_OK,
+            OpenParserWithOwnDataManager(definition.Get(), nullptr, true, query.Out(), nullptr));
+  query.As<IParserQuery>()->ParseText(u"xxxxxxxxxx", VARIANT_TRUE, VARIANT_FALSE);
+  EXPECT_EQ(calls, 9);
+}
+
 // That is no unreadable index: one bad request does not end a batch.
 TEST(ParserTest, StandsPlacesThatAreNone) {
   const ComPtr<IParserQuery> parser = Town().OpenParser();

@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
 #include <vector>
 
 #include "engine/definition/failures.h"
@@ -38,6 +39,7 @@ class TestArguments final : public ComObject<IValueBuffer> {
   }
   HRESULT GetValue(int32_t index, VARIANT* out) override {
     if (static_cast<size_t>(index) >= values_.size()) return kBadPosition;
+    EXPECT_TRUE(read_.insert(index).second) << index << " was read before, and may take long";
     const Variant& value = values_[index];
     return value.Kind() == VT_ERROR ? value.Get().scode : value.CopyTo(out);
   }
@@ -54,6 +56,7 @@ class TestArguments final : public ComObject<IValueBuffer> {
 
  private:
   std::vector<Variant> values_;
+  std::set<int32_t> read_;
 };
 
 struct TestMethod {
