@@ -6,6 +6,7 @@
 #include "classic/engine/soundex.h"
 #include "platform/com/failure.h"
 #include "platform/core/plain_text.h"
+#include "platform/data/store.h"
 #include "platform/progress/progress.h"
 #include "platform/system/files.h"
 #include "platform/system/privacy.h"
@@ -117,6 +118,11 @@ StreetIndex::StreetIndex(const String& path, const ReferenceTable& table) : tabl
   });
   WithCode(LE_INDEX_OF_OTHER_KIND, path, [&] {
     if (HasSums(db_.get())) UseSums(db_.get());
+    // A search needs some five steps for each row, of which the file has more than fifty bytes.
+    constexpr int kThousand = 1000;
+    most_steps_ = steps_left_ = BoundsOfFiles(db_.get()).steps / kThousand / kThousand;
+    const auto must_end = [](void* left) { return --*static_cast<int64_t*>(left) < 0 ? 1 : 0; };
+    sqlite3_progress_handler(db_.get(), kThousand, must_end, &steps_left_);
     Statement version(db_.get(), "PRAGMA user_version");
     if (!version.Step() || version.Integer(0) != kVersion) throw StatusError{E_FAIL};
     // A column that is computed may take hours. Ours are stored.
@@ -139,6 +145,12 @@ StreetIndex::StreetIndex(const ReferenceTable& table, ITrackCancel* cancel) : ta
   });
 }
 
+template <class Body>
+auto StreetIndex::Search(Body&& body) {
+  steps_left_ = most_steps_;
+  return WithCode(LE_INDEX_OF_OTHER_KIND, {}, body);
+}
+
 void StreetIndex::PrepareSearches() {
   find_code_ = Statement(db_.get(), "SELECT id FROM codes WHERE code = ?1 ORDER BY id");
   find_in_box_ = Statement(db_.get(),
@@ -149,7 +161,7 @@ void StreetIndex::PrepareSearches() {
 }
 
 std::vector<int64_t> StreetIndex::FindCode(std::u16string_view code) {
-  return WithCode(LE_INDEX_OF_OTHER_KIND, {}, [&] {
+  return Search([&] {
     find_code_.Bind(1, code);
     return ReadIds(&find_code_);
   });
@@ -171,14 +183,14 @@ void StreetIndex::PrepareZones() {
 }
 
 bool StreetIndex::HasZones() {
-  return WithCode(LE_INDEX_OF_OTHER_KIND, {}, [&] {
+  return Search([&] {
     PrepareZones();
     return has_zones_;
   });
 }
 
 bool StreetIndex::HasZone(std::u16string_view zone) {
-  return WithCode(LE_INDEX_OF_OTHER_KIND, {}, [&] {
+  return Search([&] {
     PrepareZones();
     find_zone_.Bind(1, zone);
     const bool has_zone = find_zone_.Step();
@@ -192,7 +204,7 @@ bool StreetIndex::IsBesideZone(int64_t id, const String& zone) {
   // with 50 m, 105 with 100 m; of streets asked with a code nearby that lacks them 0.9 and 1.4 %.
   constexpr double kSteps = 50;  // in meters
   double box[4] = {};
-  const bool has_extent = WithCode(LE_INDEX_OF_OTHER_KIND, {}, [&] {
+  const bool has_extent = Search([&] {
     find_extent_.Bind(1, id);
     const bool found = find_extent_.Step();
     for (int i = 0; found && i < 4; ++i) box[i] = find_extent_.Real(i);
@@ -222,15 +234,14 @@ bool StreetIndex::IsBesideZone(int64_t id, const String& zone) {
 
 std::vector<int64_t> StreetIndex::FindInBox(double x_min, double y_min, double x_max,
                                             double y_max) {
-  return WithCode(LE_INDEX_OF_OTHER_KIND, {}, [&] {
+  return Search([&] {
     find_in_box_.BindAll(x_min, y_min, x_max, y_max);
     return ReadIds(&find_in_box_);
   });
 }
 
 void StreetIndex::SetCacheSize(int32_t kilobytes) {
-  WithCode(LE_INDEX_OF_OTHER_KIND, {},
-           [&] { Run(db_.get(), "PRAGMA cache_size = " + std::to_string(-int64_t{kilobytes})); });
+  Search([&] { Run(db_.get(), "PRAGMA cache_size = " + std::to_string(-int64_t{kilobytes})); });
 }
 
 // ---- Building ----------------------------------------------------------------------------------

@@ -64,6 +64,8 @@ class StreetIndex {
   };
   using Database = std::unique_ptr<sqlite3, CloseDatabase>;
   static Database Open(const std::string& path, int flags);
+  template <class Body>
+  auto Search(Body&& body);
   static void Fill(sqlite3* db, const ReferenceTable& table, ITrackCancel* cancel);
   using Zones = std::set<String>;
   static void AddZonesOf(const ReferenceRow& row, Zones* zones);
@@ -72,6 +74,8 @@ class StreetIndex {
   void PrepareZones();
 
   const ReferenceTable& table_;
+  // Steps of SQLite, in thousands: the R-tree of a file from others may lead in circles.
+  int64_t most_steps_ = 0, steps_left_ = 0;
   Database db_;
   // Destroyed before the database. The last one is empty until it is needed.
   Statement find_code_, find_in_box_, find_extent_, find_zone_;

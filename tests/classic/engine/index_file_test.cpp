@@ -201,11 +201,17 @@ TEST(IndexFileTest, TellsThatItIsDamaged) {
   EXPECT_EQ(0, BuildIndex(engine.properties));
   EXPECT_EQ(0, engine.Locate({"150 Main St"}));
 
-  // Somebody has made one without check sums, whose views or columns compute without an end.
+  // Somebody has made one without check sums, whose views, columns or nodes lead nowhere to an end.
+  const ReferenceTable table{EngineSettings(engine.properties.Get())};
   const std::string index = ToUtf8(engine.IndexFile()), made = index + ".made";
   for (const std::string change :
        {"", "ALTER TABLE codes RENAME TO c; CREATE VIEW codes AS SELECT * FROM c",
-        "ALTER TABLE zones ADD slow AS (trim(zone))"}) {
+        "ALTER TABLE zones ADD slow AS (trim(zone))",
+        // All 51 ways of a node lead to the next one.
+        "WITH RECURSIVE n (i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n WHERE i < 9) "
+        "REPLACE INTO extents_node SELECT i, CAST(x'00080033' || replace(hex(zeroblob(51)), '00', "
+        "x'00000000000000' || char(i + 1) || x'FF8000007F800000FF8000007F800000') AS BLOB) "
+        "FROM n"}) {
     const std::string sql =
         "ATTACH '" + index +
         "' AS old; PRAGMA application_id = 0x56524C58; PRAGMA user_version = 2;CREATE TABLE about "
@@ -220,9 +226,9 @@ TEST(IndexFileTest, TellsThatItIsDamaged) {
     ASSERT_EQ(SQLITE_OK, sqlite3_exec(db, sql.c_str(), nullptr, nullptr, nullptr));
     sqlite3_close(db);
     ASSERT_EQ(0, std::rename(made.c_str(), index.c_str()));
-    engine.Close();
-    EXPECT_EQ(change.empty() ? 0 : LE_INDEX_OF_OTHER_KIND, engine.Locate({"150 Main St"}))
-        << change;
+    const int32_t code =
+        CodeOf([&] { StreetIndex(engine.IndexFile(), table).FindInBox(0, 0, 1, 1); });
+    EXPECT_EQ(change.empty() ? 0 : LE_INDEX_OF_OTHER_KIND, code) << change;
     EXPECT_EQ(0, BuildIndex(engine.properties));
   }
 
