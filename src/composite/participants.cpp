@@ -650,26 +650,21 @@ HRESULT CompositeLocator::CheckLocatorValid() {
 
 namespace {
 
-// The node of that name in a list, which gets a copy when it has none.
-ComPtr<IPropertySet> OwnNode(const String& name, IPropertySet* node, IArray* list) {
-  for (const auto& each : ElementsOf<IPropertySet>(list)) {
-    const String known = RequiredText(each.Get(), u"name");
-    if (CompareNoCase(known, name) == 0) return each;
-  }
-  ComPtr<IPropertySet> copy;
-  Check(CopyPropertySet(node, copy.Out()));
-  Check(copy->SetProperty(u"categories", Variant(NewArray())));
-  Check(list->Add(copy.Get()));
-  return copy;
-}
+// The nodes of all lists by their names in capitals.
+using NodesOfLists = std::map<std::pair<IArray*, String>, ComPtr<IPropertySet>>;
 
 void AddCategories(IArray* nodes, size_t participant, CompositeCategoryMixin::Table* table,
-                   IArray* hierarchy) {
+                   IArray* hierarchy, NodesOfLists* known) {
   for (const auto& node : ElementsOf<IPropertySet>(nodes)) {
     if (!node) throw StatusError{E_NOINTERFACE};
     String name = RequiredText(node.Get(), u"name");
-    const ComPtr<IPropertySet> own = OwnNode(name, node.Get(), hierarchy);
     MakeUpper(&name);
+    ComPtr<IPropertySet>& own = (*known)[{hierarchy, name}];
+    if (!own) {
+      Check(CopyPropertySet(node.Get(), own.Out()));
+      Check(own->SetProperty(u"categories", Variant(NewArray())));
+      Check(hierarchy->Add(own.Get()));
+    }
     std::vector<size_t>& those = (*table)[name];
     if (those.empty() || those.back() != participant) those.push_back(participant);
     Variant value;
@@ -680,7 +675,7 @@ void AddCategories(IArray* nodes, size_t participant, CompositeCategoryMixin::Ta
     if (!below) throw StatusError{E_NOINTERFACE};
     Variant own_below;
     Check(own->GetProperty(u"categories", own_below.Out()));
-    AddCategories(below.Get(), participant, table, ObjectOf<IArray>(own_below).Get());
+    AddCategories(below.Get(), participant, table, ObjectOf<IArray>(own_below).Get(), known);
   }
 }
 
@@ -690,12 +685,13 @@ HRESULT CompositeCategoryMixin::LoadParticipantCategories(const ParticipantList&
                                                           Table* out, ComPtr<IArray>* hierarchy) {
   return Guard([&] {
     *hierarchy = NewArray();
+    NodesOfLists known;
     for (size_t i = 0; i < participants.size(); ++i) {
       const auto reader = participants[i]->locator.As<ICategoryHierarchyReader>();
       if (!reader) continue;
       ComPtr<IArray> categories;
       Check(reader->GetCategoryHierarchy(categories.Out()));
-      if (categories) AddCategories(categories.Get(), i, out, hierarchy->Get());
+      if (categories) AddCategories(categories.Get(), i, out, hierarchy->Get(), &known);
       const auto with_addresses = out->find(u"ADDRESS");
       participants[i]->knows_addresses =
           CountOf(categories.Get()) == 0 ||
