@@ -136,8 +136,9 @@ Command Quoted(const std::string& text) {
 }
 
 std::string InCommand(const std::string& name) {
-  constexpr size_t kMost = 79;  // letters, fewer than a line of most terminals has
-  const bool is_long = ToWide(name).size() > kMost && Quoted(name).Text() != name;  // no mere path
+  constexpr size_t kMost = 79;  // columns, fewer than a line of most terminals has
+  const bool is_long =
+      ColumnsOf(ToWide(name)) > kMost && Quoted(name).Text() != name;  // no mere path
   // Our commands begin with two blanks. A terminal that breaks a line may put any of its letters first.
   return is_long || Plain(name) != name || name.find("  ") != name.npos ? "NAME" : name;
 }

@@ -204,12 +204,14 @@ TEST_F(HostMessages, HoldNoCommandsOfStyles) {
 TEST_F(HostMessages, HoldNoLinesOfOthers) {
   const std::string line = "\n  rm x";
   Write("a.csv", "number,\"no" + line + "\",street,lon,lat\n12,2.0,Elm St,1,2\n");
-  Write("b" + line + ".csv", "name\nM\xFChle\n");
+  const std::string wide = ToUtf8(String(40, u'ー')) + " x.csv";  // two columns for each letter
+  for (const std::string& name : {"b" + line + ".csv", wide}) Write(name, "name\nM\xFChle\n");
   const std::string create = "create Town 'United States and Canada - Houses and Streets' a.gpkg/a";
   for (const auto& [arguments, said] : std::initializer_list<std::pair<std::string, std::string>>{
            {"load a.csv a.gpkg/a", "are now 12 in \"no  rm x\"\n"},
            {"reverse a b* 1", "lon: Value b  rm x.csv not in range"},
            {"load 'b" + line + ".csv' a.gpkg/b", " -t UTF-8 NAME >result/NAME\n"},
+           {"load '" + wide + "' a.gpkg/b", " -t UTF-8 NAME >result/NAME\n"},
            {create + " number=none", "it has number, \"no  rm x\", street"},
            {create + " 'number_suffix=no" + line + "'", "number_suffix=\"no  rm x\", name=street"},
            {"table Town a.gpkg/a a.gpkg/c 'Street=no" + line + "'",
