@@ -65,9 +65,9 @@ String GetLocatorFolderPath(bool per_machine) {
   return FolderExists(translated) ? translated : folder;
 }
 
-bool IsSharedByStyles(std::u16string_view path) {
-  return LiesBelow(path, JoinPath(GetDefaultLocatorFolder(/*per_machine=*/true), u"shared")) ||
-         LiesBelow(path, JoinPath(VrelSxS::GetLibraryInstallDir(), u"Locators/shared"));
+StringArray FoldersSharedByStyles() {
+  return {JoinPath(GetDefaultLocatorFolder(/*per_machine=*/true), u"shared"),
+          JoinPath(VrelSxS::GetLibraryInstallDir(), u"Locators/shared")};
 }
 
 bool IsReleaseOlderThan92(IVrelLocatorReleaseInfo* release) {

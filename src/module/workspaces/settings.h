@@ -16,9 +16,9 @@ struct IVrelLocatorReleaseInfo;
 String GetDefaultLocatorFolder(bool per_machine);
 // The same, or its subfolder for the language of the messages when there is one.
 String GetLocatorFolderPath(bool per_machine);
-// Whether a file lies in the folder "shared" of the machine's styles or of those that came with the library, to which
-// people link from their own. What else lies beside styles may be the user's.
-bool IsSharedByStyles(std::u16string_view path);
+// The folders "shared" of the machine's styles and of those that came with the library, to which people link from their
+// own. What else lies beside styles may be the user's.
+StringArray FoldersSharedByStyles();
 
 // True for null and for an empty text, too.
 bool IsReleaseOlderThan92(IVrelLocatorReleaseInfo* release);

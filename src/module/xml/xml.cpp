@@ -162,26 +162,30 @@ class IncludeResolver {
   // A file with its own includes resolved.
   ComPtr<IXMLDOMDocument> Read(IXMLDOMNode* include, const FileSystemPath& path,
                                std::u16string_view uri, bool strict, const Level& level) {
-    // Never an address in the network, nor a device without an end.
-    const std::string native = NativePath(path.Text());
-    std::error_code error;
-    const std::filesystem::file_status status = std::filesystem::status(native, error);
-    if (SchemeLength(uri) > 0 || !std::filesystem::is_regular_file(status)) {
-      RefuseFile(level, uri, u"there is no such file");
-    }
-    const bool is_installed = IsSharedByStyles(path.Text());
-    if (!is_installed && !LiesBelow(path.Text(), level.path)) {
+    // Only by its text at first: looking at a path elsewhere may ask another machine.
+    const auto begins_as = [&](const String& place) {
+      FileSystemPath folder(place);
+      folder.MakeAbsolute();
+      return path.Text().starts_with(folder.GetPath(true));
+    };
+    const auto lies_in = [&](const String& place) { return LiesBelow(path.Text(), place); };
+    const StringArray shared = FoldersSharedByStyles();
+    const bool is_near = begins_as(level.path) || std::ranges::any_of(shared, begins_as),
+               is_installed = is_near && std::ranges::any_of(shared, lies_in);
+    if (!is_installed && (!is_near || !lies_in(level.path))) {
       RefuseFile(level, uri,
-                 u"with its links followed, it lies neither beside this file or below it nor in "
-                 u"the folder \"shared\" of the installed styles");
+                 u"there is no such file beside this one or below it, where links lead, nor in the "
+                 u"folder \"shared\" of the installed styles");
     }
     for (const Level* at = &level; at; at = at->outer) {
       if (at->path == path.Text()) RefuseFile(level, uri, u"it includes itself");
     }
     // The styles may lie in a closed folder. What is closed itself somebody else may have moved there.
+    const std::string native = NativePath(path.Text());
+    std::error_code error;
     const bool is_open_to_all =
-        is_installed && (status.permissions() & std::filesystem::perms::others_read) !=
-                            std::filesystem::perms::none;
+        is_installed && (std::filesystem::status(native, error).permissions() &
+                         std::filesystem::perms::others_read) != std::filesystem::perms::none;
     AsPrivateAs::Add(native);
     ComPtr<IXMLDOMDocument> file;
     std::string bytes;

@@ -183,18 +183,22 @@ TEST_F(XmlIncludesTest, LeadNowhereElse) {
     std::filesystem::create_directory_symlink("..", native + "/sent/home");
     std::filesystem::create_directory_symlink("../installation/Locators/shared",
                                               native + "/sent/shared");
-    for (const auto& [uri, is_included] : std::initializer_list<std::pair<std::string, bool>>{
-             {"own/a.xml", true},
-             {native + "/sent/own/a.xml", true},
-             {"shared/a.xml", true},  // people link to the installed one
-             {native + "/installation/Locators/shared/a.xml", true},
-             {native + "/installation/Locators/notes.xml", false},  // the user's
-             {"../secret.xml", false},
-             {native + "/secret.xml", false},
-             {"link.xml", false},
-             {"home/secret.xml", false},
-             {"own/up.xml", false},
-             {".m2/settings.xml", false}}) {
+    std::filesystem::create_directory_symlink("sent", native + "/elsewhere");
+    for (
+        const auto& [uri, is_included] : std::initializer_list<std::pair<std::string, bool>>{
+            {"own/a.xml", true},
+            {native + "/sent/own/a.xml", true},
+            {"shared/a.xml", true},  // people link to the installed one
+            {native + "/installation/Locators/shared/a.xml", true},
+            {native + "/installation/Locators/notes.xml", false},  // the user's
+            {"../secret.xml", false},
+            {native + "/secret.xml", false},
+            {"link.xml", false},
+            {"home/secret.xml", false},
+            // The text of the path decides before the disk is asked, for it may ask another machine.
+            {native + "/elsewhere/own/a.xml", false},
+            {"own/up.xml", false},
+            {".m2/settings.xml", false}}) {
       const std::string include = "<a><include uri='" + uri + "'";
       std::ofstream(native + "/sent/Town.loc.xml") << include + "/></a>";
       std::ofstream(native + "/sent/guess.xml") << include + " strict='false'/></a>";
@@ -202,7 +206,8 @@ TEST_F(XmlIncludesTest, LeadNowhereElse) {
       EXPECT_EQ(is_included ? S_OK : E_FAIL,
                 LoadXmlDocument((folder / u"sent/Town.loc.xml").c_str(), true, strict.Out()))
           << uri;
-      if (!is_included) EXPECT_THAT(ToUtf8(TakeErrorText()), HasSubstr("neither beside")) << uri;
+      if (!is_included)
+        EXPECT_THAT(ToUtf8(TakeErrorText()), HasSubstr("there is no such file")) << uri;
       EXPECT_EQ(S_OK, LoadXmlDocument((folder / u"sent/guess.xml").c_str(), true, guess.Out()));
       if (is_included) EXPECT_EQ(MarkupOf(Top(guess).Get()), "<a><b/></a>") << uri;
       if (!is_included) EXPECT_THAT(MarkupOf(Top(guess).Get()), HasSubstr("<include")) << uri;
