@@ -74,18 +74,14 @@ std::shared_ptr<Store> Store::Connect(const std::string& path, int flags) {
 }
 
 std::shared_ptr<Store> Store::Open(const std::string& named) {
-  const NamedBy by = OnBehalfOf::Current();
   std::string path;
-  if (!MayRead(named, &path)) throw StatusError{E_ACCESSDENIED};
+  NamedBy by;
+  if (!MayRead(named, &path, &by)) throw StatusError{E_ACCESSDENIED};
   std::string key = FileKey(path);
   // No lock is held yet, so only callers that open this file wait.
   Check(HResultFromSqlite(WaitForOwnJournal(key.substr(key.find('/')) + "-journal")));
-  ComPtr<IErrorInfo> refusal;  // waits for who writes, and is none for who reads
-  if (const OnBehalfOf reader; (path != named || !by.empty()) && !MayWriteThrough(named, by)) {
-    refusal = ComPtr<IErrorInfo>(ErrorOfThread::Own());
-    SetErrorInfo(nullptr);
-    key += '\0';
-  }
+  if (MayWrite(by, path)) by.clear();
+  for (const Author& each : by) key += '\0' + each.file;
   std::shared_ptr<Store> store;
   {
     std::lock_guard guard(Stores().lock);
@@ -96,7 +92,7 @@ std::shared_ptr<Store> Store::Open(const std::string& named) {
     if (!store) {
       store = Connect(path, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOFOLLOW);
       AddShapeFunctions(store->db());
-      store->refusal_ = std::move(refusal);
+      store->led_by_ = std::move(by);
       known = store;
     }
   }
@@ -241,12 +237,11 @@ void Transaction::Change::Add(const Bounds& more) {
 
 bool Store::IsReadOnly() const {
   const char* const file = sqlite3_db_filename(db_, "main");
-  return refusal_ || sqlite3_db_readonly(db_, "main") == 1 || (file && !MayBeWritten(file));
+  return !led_by_.empty() || sqlite3_db_readonly(db_, "main") == 1 || (file && !MayBeWritten(file));
 }
 
 void Store::Begin() {
-  if (refusal_) {
-    SetErrorInfo(refusal_.Get());
+  if (!led_by_.empty() && !MayUse(led_by_, sqlite3_db_filename(db_, "main"), *opened_, S_IWOTH)) {
     throw StatusError{E_ACCESSDENIED};
   }
   if (IsReadOnly()) ThrowSqlite(db_, SQLITE_READONLY);  // SQLite would begin one all the same

@@ -121,7 +121,7 @@ class Store {
 
   sqlite3* db_;
   std::unique_ptr<const FileRights> opened_;  // none for a temporary file
-  ComPtr<IErrorInfo> refusal_;                // why it is only read
+  NamedBy led_by_;                            // where one of them may not write it: it is only read
   std::shared_ptr<Transaction> transaction_;  // the open one
   bool reading_only_ = false;
   bool is_being_read_ = false;            // by a CancellableReading

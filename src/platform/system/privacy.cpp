@@ -143,13 +143,21 @@ std::string Followed(const std::string& file) {
 
 }  // namespace
 
-// What this process makes for a file of others, it reads for that, too.
+// The first who may not. What this process makes for a file of others, it reads for that, too.
+static const Author* FindRefused(const NamedBy& by, const std::string& path, const FileRights& file,
+                                 mode_t right) {
+  const auto closed = std::ranges::find_if(
+      by, [&](const Author& he) { return !Gives(file, he, right) || !Reaches(he, path); });
+  return closed == by.end() || ScratchHold::IsOfThisProcess(path) ? nullptr : &*closed;
+}
+
+bool MayWrite(const NamedBy& by, const std::string& end) {
+  return !FindRefused(by, end, FileRights(end), S_IWOTH);
+}
+
 bool MayUse(const NamedBy& by, const std::string& path, const FileRights& file, mode_t right) {
-  const auto is_closed = [&](const Author& he) {
-    return !Gives(file, he, right) || !Reaches(he, path);
-  };
-  const auto closed = std::ranges::find_if(by, is_closed);
-  if (closed == by.end() || ScratchHold::IsOfThisProcess(path)) return true;
+  const Author* const closed = FindRefused(by, path, file, right);
+  if (!closed) return true;
   const String verb = right & S_IWOTH ? u"write" : u"read";
   RefuseAccess(
       ToWide(closed->file) + u" leads to " + ToWide(path) +
@@ -173,11 +181,6 @@ bool MayRead(const std::string& path, std::string* end, NamedBy* author) {
   }
   if (end) *end = is_open ? path : AsNamed(path, found);
   return true;
-}
-
-bool MayWriteThrough(const std::string& path, NamedBy by) {
-  std::string end;
-  return FollowLinks(path, &end, &by) && MayUse(by, end, FileRights(end), S_IWOTH);
 }
 
 bool CanRead(uid_t somebody, const FileRights& file) {

@@ -55,9 +55,10 @@ struct Author {
 bool MayRead(const std::string& path, std::string* end = nullptr, NamedBy* author = nullptr);
 // Adds the owner of a file that is read already.
 void AddAuthor(const std::string& end, const FileRights& file, NamedBy* by);
-// The gate for what is written in place: those who have led to the path, and who has made a link on the way, have to be
-// able to write there.
-bool MayWriteThrough(const std::string& path, NamedBy by);
+// Whether all who have led to a path without links may write what stands there. Leaves no reason.
+bool MayWrite(const NamedBy& by, const std::string& end);
+// The same for any right, such as S_IWOTH, and leaves the reason.
+bool MayUse(const NamedBy& by, const std::string& end, const FileRights& file, mode_t right);
 
 // Leaves the sentence and answers false.
 bool RefuseAccess(const String& sentence);

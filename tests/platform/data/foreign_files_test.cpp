@@ -577,9 +577,10 @@ TEST_F(ForeignFilesTest, AreOnlyReadWhereSomebodyLeadsWhoMayDoNoMore) {
                    lchown(NativePath(link).c_str(), 65534, 65534));
   for (const mode_t mode : {0644, 0666}) {
     ASSERT_EQ(0, chmod(file.c_str(), mode));
+    std::vector<ComPtr<IWorkspace>> all;
     for (const auto& [path, kind] : {std::pair(link, kFileWorkspaceFactoryClass),
                                      {ToWide(by), kEnterpriseWorkspaceFactoryClass}}) {
-      const ComPtr<IWorkspace> led = Open(path, kind);
+      const ComPtr<IWorkspace> led = all.emplace_back(Open(path, kind));
       ComPtr<IName> name;
       ComPtr<IUnknown> again;
       ASSERT_EQ(S_OK, led.As<IDataset>()->GetFullName(name.Out()));
@@ -587,7 +588,8 @@ TEST_F(ForeignFilesTest, AreOnlyReadWhereSomebodyLeadsWhoMayDoNoMore) {
       for (const auto& workspace : {led, again.As<IWorkspace>()}) {
         const ComPtr<ITable> table = OpenTable(workspace.Get(), u"T");
         EXPECT_EQ(mode == 0666 ? S_OK : E_ACCESSDENIED, InsertNames(table.Get(), {u"Oak"}));
-        if (mode == 0644) EXPECT_THAT(ReasonOfFailure(), HasSubstr("able to write that"));
+        const std::string reason = ToUtf8(FileSystemPath(path).GetName()) + " leads to " + file;
+        if (mode == 0644) EXPECT_THAT(ReasonOfFailure(), HasSubstr(reason));
       }
       EXPECT_EQ(S_OK, InsertNames(OpenTable(own.Get(), u"T").Get(), {u"Elm"}));
     }
