@@ -61,7 +61,8 @@ struct ContextDeleter {
 };
 
 // What PROJ reads its files by: those of its own folders, which are the user's choice, also where he has closed them. A
-// description may name any others, also on other machines: they are not even looked for. Nothing is written.
+// description may name any others, also on other machines: they are not even looked for. Nothing is written. A forked
+// process shares open files and their positions, but each CFile counts its own.
 struct ProjFiles {
   static CFile& FileOf(PROJ_FILE_HANDLE* handle) { return *reinterpret_cast<CFile*>(handle); }
 
