@@ -155,7 +155,7 @@ void StreetIndex::PrepareSearches() {
   find_code_ = Statement(db_.get(), "SELECT id FROM codes WHERE code = ?1 ORDER BY id");
   find_in_box_ = Statement(db_.get(),
                            "SELECT id FROM extents WHERE x_max >= ?1 AND y_max >= ?2 AND "
-                           "x_min <= ?3 AND y_min <= ?4");
+                           "x_min <= ?3 AND y_min <= ?4 LIMIT ?5");
   find_extent_ =
       Statement(db_.get(), "SELECT x_min, y_min, x_max, y_max FROM extents WHERE id = ?1");
 }
@@ -215,12 +215,12 @@ bool StreetIndex::IsBesideZone(int64_t id, const String& zone) {
   // Each row that has a zone is beside itself. For others the nearest that have one tell it, unless
   // the whole area has none.
   constexpr double kFarthest = 5000;  // in meters
-  constexpr size_t kArea = 50;        // rows
+  constexpr size_t kArea = 50;        // rows, though a tower may have thousands
   for (double steps = kSteps; steps < kFarthest; steps *= 2) {
     const double reach = DistanceToMapUnits(steps, DistanceUnit::kMeters, table_.unit());
     const double width = reach / table_.XScale(box[1]);
     const std::vector<int64_t> ids =
-        FindInBox(box[0] - width, box[1] - reach, box[2] + width, box[3] + reach);
+        FindInBox(box[0] - width, box[1] - reach, box[2] + width, box[3] + reach, kArea + 1);
     Zones zones;
     table_.Read(ids, ReferenceTable::kTexts, [&](const ReferenceRow& row) {
       AddZonesOf(row, &zones);
@@ -232,10 +232,10 @@ bool StreetIndex::IsBesideZone(int64_t id, const String& zone) {
   return false;
 }
 
-std::vector<int64_t> StreetIndex::FindInBox(double x_min, double y_min, double x_max,
-                                            double y_max) {
+std::vector<int64_t> StreetIndex::FindInBox(double x_min, double y_min, double x_max, double y_max,
+                                            int most) {
   return Search([&] {
-    find_in_box_.BindAll(x_min, y_min, x_max, y_max);
+    find_in_box_.BindAll(x_min, y_min, x_max, y_max, most);
     return ReadIds(&find_in_box_);
   });
 }

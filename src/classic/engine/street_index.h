@@ -49,7 +49,8 @@ class StreetIndex {
   // is among the nearest rows that have any.
   bool IsBesideZone(int64_t id, const String& zone);
   // Whose extents touch the box.
-  std::vector<int64_t> FindInBox(double x_min, double y_min, double x_max, double y_max);
+  std::vector<int64_t> FindInBox(double x_min, double y_min, double x_max, double y_max,
+                                 int most = -1);  // all
   void SetCacheSize(int32_t kilobytes);
 
   // Builds the file anew; a failure leaves the old one.
