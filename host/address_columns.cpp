@@ -289,8 +289,11 @@ std::map<String, String> AddressColumns::WordsOf(const Column& street) const {
     return is_unknown ? kOther : beside.kinds[0];
   };
   const auto at = std::ranges::find(columns_, street.column, &Column::column) - columns_.begin();
+  constexpr int kFarthest = 10;  // columns, more than the words of a street need
   for (const int step : {-1, 1}) {
-    for (size_t i = at + step; i < columns_.size() && !IsStreet(columns_[i]); i += step) {
+    const size_t end = at + step * kFarthest;
+    for (size_t i = at + step; i != end && i < columns_.size() && !IsStreet(columns_[i]);
+         i += step) {
       const String kind = kind_of(columns_[i], step > 0);
       if (!IsIn(kOfStreet, kind)) break;
       if (words[kind].empty() && !columns_[i].Is(kind)) words[kind] = columns_[i].column;
