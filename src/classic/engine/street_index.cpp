@@ -155,7 +155,7 @@ void StreetIndex::PrepareSearches() {
   find_code_ = Statement(db_.get(), "SELECT id FROM codes WHERE code = ?1 ORDER BY id");
   find_in_box_ = Statement(db_.get(),
                            "SELECT id FROM extents WHERE x_max >= ?1 AND y_max >= ?2 AND "
-                           "x_min <= ?3 AND y_min <= ?4 LIMIT ?5");
+                           "x_min <= ?3 AND y_min <= ?4");
   find_extent_ =
       Statement(db_.get(), "SELECT x_min, y_min, x_max, y_max FROM extents WHERE id = ?1");
 }
@@ -203,7 +203,7 @@ bool StreetIndex::IsBesideZone(int64_t id, const String& zone) {
   // 108 of 4,776 addresses in Cambridge have another code than their street. 90 of them are found
   // with 50 m, 105 with 100 m; of streets asked with a code nearby that lacks them 0.9 and 1.4 %.
   constexpr double kSteps = 50;  // in meters
-  double box[4] = {};
+  std::array<double, 4> box = {};
   const bool has_extent = Search([&] {
     find_extent_.Bind(1, id);
     const bool found = find_extent_.Step();
@@ -212,30 +212,33 @@ bool StreetIndex::IsBesideZone(int64_t id, const String& zone) {
     return found;
   });
   if (!has_extent) return false;
+  if (box == last_beside_.box && zone == last_beside_.zone) return last_beside_.is_beside;
   // Each row that has a zone is beside itself. For others the nearest that have one tell it, unless
   // the whole area has none.
   constexpr double kFarthest = 5000;  // in meters
-  constexpr size_t kArea = 50;        // rows, though a tower may have thousands
+  constexpr size_t kArea = 50;        // rows
+  bool is_beside = false;
   for (double steps = kSteps; steps < kFarthest; steps *= 2) {
     const double reach = DistanceToMapUnits(steps, DistanceUnit::kMeters, table_.unit());
     const double width = reach / table_.XScale(box[1]);
     const std::vector<int64_t> ids =
-        FindInBox(box[0] - width, box[1] - reach, box[2] + width, box[3] + reach, kArea + 1);
+        FindInBox(box[0] - width, box[1] - reach, box[2] + width, box[3] + reach);
     Zones zones;
     table_.Read(ids, ReferenceTable::kTexts, [&](const ReferenceRow& row) {
       AddZonesOf(row, &zones);
       return !zones.contains(zone);
     });
-    if (!zones.empty()) return zones.contains(zone);
-    if (ids.size() > kArea) break;
+    is_beside = zones.contains(zone);
+    if (!zones.empty() || ids.size() > kArea) break;
   }
-  return false;
+  last_beside_ = {box, zone, is_beside};
+  return is_beside;
 }
 
-std::vector<int64_t> StreetIndex::FindInBox(double x_min, double y_min, double x_max, double y_max,
-                                            int most) {
+std::vector<int64_t> StreetIndex::FindInBox(double x_min, double y_min, double x_max,
+                                            double y_max) {
   return Search([&] {
-    find_in_box_.BindAll(x_min, y_min, x_max, y_max, most);
+    find_in_box_.BindAll(x_min, y_min, x_max, y_max);
     return ReadIds(&find_in_box_);
   });
 }

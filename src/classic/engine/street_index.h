@@ -23,6 +23,7 @@
 #ifndef CLASSIC_ENGINE_STREET_INDEX_H_
 #define CLASSIC_ENGINE_STREET_INDEX_H_
 
+#include <array>
 #include <memory>
 #include <set>
 
@@ -49,8 +50,7 @@ class StreetIndex {
   // is among the nearest rows that have any.
   bool IsBesideZone(int64_t id, const String& zone);
   // Whose extents touch the box.
-  std::vector<int64_t> FindInBox(double x_min, double y_min, double x_max, double y_max,
-                                 int most = -1);  // all
+  std::vector<int64_t> FindInBox(double x_min, double y_min, double x_max, double y_max);
   void SetCacheSize(int32_t kilobytes);
 
   // Builds the file anew; a failure leaves the old one.
@@ -81,6 +81,12 @@ class StreetIndex {
   // Destroyed before the database. The last one is empty until it is needed.
   Statement find_code_, find_in_box_, find_extent_, find_zone_;
   bool has_zones_ = false;
+  // The last answer of IsBesideZone: a tower has thousands of rows at one place.
+  struct {
+    std::array<double, 4> box = {};
+    String zone;
+    bool is_beside = false;
+  } last_beside_;
 };
 
 // Throws LE_CANCELLED when the host wants the work to end.

@@ -367,6 +367,16 @@ TEST(LocatingTest, KnowsTheTownOfAStreetWithoutARoleForIt) {
   EXPECT_EQ(0, engine.Find({"150 Fir St", "05641"}).size()) << "which is 43055";
 }
 
+// A tower between the street and the next code may have a row for each flat.
+TEST(LocatingTest, KnowsTheCodeBesideAStreetAmongManyRows) {
+  std::vector<ClassicStreet> streets(200, {u"FIR", u"ST", {0, 1, 100, 1}, u"02458"});
+  streets.push_back({u"OAK", u"ST", {0, 0, 100, 0}, u"02458"});
+  streets.push_back({u"ASH", u"RD", {0, 45, 100, 45}, u"02459"});
+  EngineClient engine(streets);
+  EXPECT_EQ(1, engine.Find({"150 Oak St", "02459"}).size());
+  EXPECT_EQ(1, engine.Find({"150 Oak St", "02458"}).size());
+}
+
 // With time that grows by the square of its length, such a line would take minutes.
 TEST(LocatingTest, ReadsLongLines) {
   EngineClient engine;
