@@ -278,10 +278,10 @@ void Load(const std::string& csv, const std::string& path) {
   const AsPrivateAs original;
   AsPrivateAs::Add(csv);  // whatever its name is
   const TablePath to(path);
+  TellFollowed(csv);
+  RefuseOtherFile(csv);  // before a database is open: it may be the same
   // One that exists is refused before a long file is read.
   NewTable table(path);
-  TellFollowed(csv);
-  RefuseOtherFile(csv);
   CsvTable file(csv);
   Shapes shapes(&file, csv);
   const Work work;  // Ctrl-C leaves no table behind

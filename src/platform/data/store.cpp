@@ -69,7 +69,9 @@ std::shared_ptr<Store> Store::Connect(const std::string& path, int flags) {
   if (!db) throw std::bad_alloc();
   auto store = std::make_shared<Store>(db);  // closes it from now on
   if (result != SQLITE_OK) ThrowSqlite(db, result);
-  if (!path.empty()) store->opened_ = std::make_unique<FileRights>(path);
+  if (path.empty()) return store;
+  store->held_.Open(ToWide(path), FileMode::kRead);
+  store->opened_ = std::make_unique<FileRights>(path);
   return store;
 }
 

@@ -120,6 +120,7 @@ class Store {
   static int Authorize(void* store, int action, const char*, const char*, const char*, const char*);
 
   sqlite3* db_;
+  CFile held_;                                // keeps the process SQLite's locks
   std::unique_ptr<const FileRights> opened_;  // none for a temporary file
   NamedBy led_by_;                            // where one of them may not write it: it is only read
   std::shared_ptr<Transaction> transaction_;  // the open one

@@ -108,7 +108,7 @@ bool CheckMaker(bool is_reliable, const std::string& path) {
 }
 
 // SQLite's locks belong to the process, which loses them with the first descriptor of the file that it closes. So one that
-// has read stays open while anybody has such a lock, and serves the next reader.
+// has read a database stays open while anybody has a lock on it, if only that of a CFile, and serves the next reader.
 struct LockedFiles {
   static LockedFiles& All() {
     static auto* const all = new LockedFiles;  // static objects read files, too
@@ -119,7 +119,7 @@ struct LockedFiles {
 };
 
 bool HasLocks(int file) {
-  struct flock place = {F_WRLCK, SEEK_SET, /*l_start=*/1, /*l_len=*/kLockOfCFile - 1, /*l_pid=*/0};
+  struct flock place = {F_WRLCK, SEEK_SET, /*l_start=*/1, /*l_len=*/0, /*l_pid=*/0};
   return fcntl(file, F_OFD_GETLK, &place) == 0 && place.l_type != F_UNLCK;
 }
 
@@ -146,14 +146,14 @@ bool KeepLocked(OwnedFile* file) {
   const bool reads = *file >= 0 && (fcntl(*file, F_GETFL) & O_ACCMODE) == O_RDONLY &&
                      pread(*file, start, sizeof(start), 0) == sizeof(start) &&
                      memcmp(start, kDatabase, sizeof(start)) == 0;
-  if (!reads || !HasLocks(*file)) return false;
+  if (!reads) return false;
   struct flock own = {F_UNLCK, SEEK_SET, kLockOfCFile, /*l_len=*/1, /*l_pid=*/0};
   fcntl(*file, F_OFD_SETLK, &own);
   LockedFiles& all = LockedFiles::All();
   const std::lock_guard turn(all.lock);
-  std::erase_if(all.files, [](const OwnedFile& each) { return !HasLocks(each); });
   Guard([&] { all.files.push_back(std::move(*file)); });
   file->Release();  // without memory, too
+  std::erase_if(all.files, [](const OwnedFile& each) { return !HasLocks(each); });
   return true;
 }
 
@@ -205,6 +205,8 @@ int LockByte(int file, bool alone, off_t byte) {
 // A file system without locks leaves the file open to everybody.
 bool Lock(int file, bool alone) {
   const int result = LockByte(file, alone, kLockOfCFile);
+  // Whoever has not seen this lock yet has closed his descriptor when the next one is taken.
+  const std::lock_guard turn(LockedFiles::All().lock);
   return result == 0 || (errno != EAGAIN && errno != EACCES) || Fail(kErrorSharing);
 }
 

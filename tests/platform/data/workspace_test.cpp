@@ -268,6 +268,7 @@ TEST_F(WorkspaceTest, StaysLockedWhenItsFileIsTakenForAnother) {
     return InChild(false, [&] {
       struct flock lock = {};
       lock.l_type = F_WRLCK;
+      lock.l_len = INT32_MAX;  // where SQLite locks
       const int file = open((folder_.Native() + "/town.gpkg").c_str(), O_RDWR);
       return fcntl(file, F_GETLK, &lock) != 0 ? 2 : lock.l_type != F_UNLCK;
     });

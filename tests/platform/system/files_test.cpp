@@ -778,13 +778,17 @@ TEST(CFile, ReadingLeavesTheProcessItsLocks) {
       EXPECT_EQ(rows, bytes);
     }
     EXPECT_EQ(type, lock(F_OFD_GETLK, F_WRLCK));
-    EXPECT_GE(before + 1, count_open());
+    EXPECT_EQ(before + 1, count_open());
     EXPECT_TRUE(CFile().Open(path, FileMode::kUpdate)) << "no reader is left";
   }
   lock(F_SETLK, F_UNLCK);
-  std::string bytes;
-  EXPECT_TRUE(ReadWholeFile(path, &bytes));
-  EXPECT_GE(before + 1, count_open());
+  for (const int kept : {1, 0}) {
+    CFile store;  // which may lock it at any time
+    std::string bytes;
+    EXPECT_TRUE(kept == 0 || store.Open(path, FileMode::kRead));
+    EXPECT_TRUE(ReadWholeFile(path, &bytes));
+    EXPECT_EQ(before + 2 * kept, count_open());
+  }
 }
 
 TEST(CFile, ReadsWritesAndCutsBeyondFourGiB) {
