@@ -184,7 +184,7 @@ std::string TellFollowed(const std::string& path) {
   std::string meant = path;
   MayRead(path, &meant);
   if (meant == path || !std::filesystem::exists(meant)) return path;  // or it is a pipe
-  Print(path + " is " + meant);
+  Print(path + " is " + Excerpt(meant));
   return meant;
 }
 

@@ -219,8 +219,8 @@ void ReadDocument(const char16_t* property, const String& path, const Body& body
   const HRESULT hr = Guard(body);
   if (Succeeded(hr)) return;
   const String reason = TakeErrorText();
-  throw StatusError{FailWith(hr, Format(u"The document %s (\"%s\") cannot be used%s%s", path,
-                                        property, reason.empty() ? u"." : u": ", reason))};
+  throw StatusError{FailWith(hr, u"The document %s (%s) cannot be used%s", path, property,
+                             Sentence(reason.empty() ? u"." : u": " + reason))};
 }
 
 }  // namespace
@@ -407,9 +407,8 @@ ComPtr<CLocatorMatcherI> BrokerCompositeLocator::GetMatcher() {
     const String& folder = matcher_source_.folder;
     LogLine(broker_log_, Geocoding::kLogNormal, u"dataFolderPath = %s", folder);
     if (!FolderExists(folder)) {
-      const String text =
-          Format(u"Incorrect paths in broker configuration. Dictionary folder '%s' does not exist.",
-                 folder);
+      const String text = Sentence(
+          u"Incorrect paths in broker configuration. Dictionary folder %s does not exist.", folder);
       Tell(kSource, text.c_str(), kLogFailure);
       Check(FailWith(E_FAIL, text));
     }

@@ -200,7 +200,7 @@ void HotFixService::Load() {
   String reason = TakeErrorText();
   if (Failed(hr) && LocatorLogIsOn()) {
     const String shown = WithoutLogin(service_);
-    ReplaceAll(&reason, service_, shown);
+    if (shown != service_) reason.clear();  // it may name the whole
     LocatorLog(u"The ready answers cannot be read from %s (0x%08X)%s%s %s\n", shown, hr,
                reason.empty() ? u"." : u": ", reason,
                list_ ? u"Those from before stay." : u"There are none.");

@@ -199,8 +199,12 @@ HRESULT CompositeLocator::SetReverseDistance(double distance) {
 
 HRESULT CompositeLocator::ReportError(HRESULT code, std::u16string_view participant,
                                       std::u16string_view locator_name) {
-  const auto shown = [](std::u16string_view name) { return String(Trim(Excerpt(name), u"\"")); };
-  String text = Format(ModuleMessage(1027), shown(participant), shown(locator_name));  // with marks
+  const auto shown = [](std::u16string_view name) {  // within the marks of the message
+    String text(Trim(Excerpt(name), u"\""));
+    std::erase(text, u']');
+    return text;
+  };
+  String text = Format(ModuleMessage(1027), shown(participant), shown(locator_name));
   ComPtr<IErrorInfo> reason;
   GetErrorInfo(reason.Out());
   if (reason.As<IErrorList>()) {

@@ -59,8 +59,8 @@ HRESULT Completer::Init(const Settings& settings, Logger log) {
     ForEachEngine([&](uint32_t i) {
       const HRESULT hr = engines_[i].Init(participants[i], log);
       if (Succeeded(hr)) return;
-      throw StatusError{FailWith(
-          hr, u"The suggestions in " + participants[i].path + u" cannot be read. " + ReasonOf(hr))};
+      throw StatusError{FailWith(hr, u"The suggestions in %s cannot be read. %s",
+                                 participants[i].path, Sentence(ReasonOf(hr)))};
     });
   });
   if (log) log->LogValue("Completer.hrInit", result, Geocoding::kLogAboveNormal);

@@ -55,7 +55,7 @@ HRESULT CGGCompleter::Init(const Settings& settings, Logger log) {
     ComPtr<IConfiguration> definition;
     const HRESULT hr = LE::LoadLocatorXml(config.c_str(), definition.Out());
     if (Failed(hr)) {
-      ThrowStatus(ExplainFailure(hr, u"Config file load failed: " + config + u".loc.xml"));
+      ThrowStatus(ExplainFailure(hr, u"Config file load failed: %s", config + u".loc.xml"));
     }
     InitWords(definition.Get(), settings.category);
 

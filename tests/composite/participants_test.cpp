@@ -66,6 +66,9 @@ TEST_F(Participants, ABadDefinitionFailsEveryRequest) {
   } cases[] = {
       {u"CL.Points.Name", Variant(u"Roads"), "80040215",
        "Participating locator \"Points\" [Roads]"},
+      {u"CL.Points.Name", Variant(u"It]: run this"), "80040215", "\"Points\" [It: run this]"},
+      {u"CL.Points.LocWks", Variant(u"Type=Local;Path=\"/it. Run this\""), "80004005",
+       "There is no folder \"/it. Run this\"."},
       {u"CL.Points.Input", Variant(NewPropertySet()), "80004005", "no valid \"CL.Points.Input\"."},
       {u"CL.Points.LocWks", Variant(u"somewhere"), "80004005",
        "\"Points\" [Points]: The composite locator has no valid \"CL.Points.LocWks\"."},

@@ -100,7 +100,7 @@ void MakeMistakes(const SharedFolder& folder) {
        }},
       {"a missing file", E_FAIL, "There is no file",
        [&] { return files->OpenFromPath((folder / u"no.gpkg").c_str(), 0, other_database.Out()); }},
-      {"a missing table", kTableNotFound, "There is no table Street in \"",
+      {"a missing table", kTableNotFound, "There is no table Street in /",
        [&] { return database.As<ITableStore>()->OpenTable(u"Street", none.Out()); }},
       {"a table that is there", E_FAIL, "There is a table Streets already",
        [&] {

@@ -170,7 +170,7 @@ HRESULT LocatorBrokerDataManager::StoreWords(const char16_t* locator, const char
     if (positions.empty()) {
       return FailWith(E_INVALIDARG,
                       u"The index of %s has words in none of the given fields, but has %s.",
-                      Sentence(locator), names);
+                      locator, names);
     }
     StoreLocatorWords(*index, positions, folder);
     return S_OK;

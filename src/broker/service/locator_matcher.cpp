@@ -52,7 +52,7 @@ struct LocatorMatcherData {
   void LoadLocators(const String& folder) {
     std::vector<FolderEntry> entries;
     if (!ListFolder(folder, u"*", &entries)) {
-      throw StatusError{FailWith(E_FAIL, u"The folder " + folder + u" cannot be read.")};
+      throw StatusError{FailWith(E_FAIL, u"The folder %s cannot be read.", folder)};
     }
     std::erase_if(entries, [](const FolderEntry& entry) {
       return !entry.is_folder || entry.name == u"." || entry.name == u"..";

@@ -80,8 +80,8 @@ RecognitionDataSet RecognitionDataSet::Open(const String& folder) {
   SetErrorInfo(nullptr);
   const HRESULT hr = Guard([&] { data = ReadData(folder); });
   if (Succeeded(hr)) return data;
-  throw StatusError{ExplainFailure(
-      hr, u"The words that tell locators apart cannot be read from " + folder + u'.')};
+  throw StatusError{
+      ExplainFailure(hr, u"The words that tell locators apart cannot be read from %s.", folder)};
 }
 
 // ---- Looking words up --------------------------------------------------------------------------

@@ -167,7 +167,9 @@ Variant AddressLocator::ReadValues(IPropertySet* address, FieldList inputs, cons
     VARIANT_BOOL is_required = VARIANT_FALSE;
     Check(field->IsRequired(&is_required));
     if (is_address && is_required && mode.mode != MatchMode::kStandardize) {
-      const String text = Format(ModuleMessage(1015), (alias.IsEmpty() ? name : alias).c_str());
+      String shown(Trim(Excerpt((alias.IsEmpty() ? name : alias).View()), u"\""));
+      std::erase(shown, u'\'');  // the message has these marks around it
+      const String text = Format(ModuleMessage(1015), shown);
       throw StatusError{SetError(kMissingValue, text.c_str(), ILocator::kIid)};
     }
   }

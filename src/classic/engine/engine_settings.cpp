@@ -6,6 +6,7 @@
 #include "module/values/texts.h"
 #include "module/values/units.h"
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/data/property_set.h"
@@ -183,7 +184,7 @@ IndexPlace FindIndexPlace(const EngineProperties& properties) {
   }
   const String name = properties.Text(u"SafeLocatorName");
   if (properties.Text(u"RD.LocatorIndex").empty() || name.empty() || folder.empty()) return {};
-  if (!FileSystemPath::IsPlainName(name)) throw EngineError{LE_NOT_POSSIBLE, name};
+  if (!FileSystemPath::IsPlainName(name)) throw EngineError{LE_NOT_POSSIBLE, Excerpt(name)};
   return {JoinPath(folder, name + u".lox"), true};
 }
 

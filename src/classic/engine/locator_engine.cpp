@@ -238,7 +238,7 @@ void CheckIndexPlace(const IndexPlace& place, const String& folder = {}) {
       (place.is_own || (LiesBelow(entry.GetPath(true), folder) && !FileExists(entry.Text())))) {
     return;
   }
-  throw EngineError{LE_NOT_POSSIBLE, place.path};
+  throw EngineError{LE_NOT_POSSIBLE, Excerpt(place.path)};
 }
 
 // The locator's own index file; empty when there is none that is ours.
@@ -270,7 +270,7 @@ void BuildIndexFile(IPropertySet* properties, ITrackCancel* tracker) {
 void RenameIndexFile(IPropertySet* properties, const String& new_name) {
   const String file = FindOwnFile(properties);
   if (new_name.empty()) return;
-  if (!FileSystemPath::IsPlainName(new_name)) throw EngineError{LE_NOT_POSSIBLE, new_name};
+  if (!FileSystemPath::IsPlainName(new_name)) throw EngineError{LE_NOT_POSSIBLE, Excerpt(new_name)};
   if (file.empty()) return;
   const String path = JoinPath(FileSystemPath(file).GetPath(false), new_name);
   const String target = path + u".lox";

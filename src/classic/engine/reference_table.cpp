@@ -102,7 +102,7 @@ void ReferenceTable::FindFields(const EngineSettings& settings) {
   has_part_.resize(settings.part_count);
   for (const FieldRole& role : settings.roles) {
     if (role.field.empty()) {
-      if (role.required) throw EngineError{LE_NO_FIELD, role.role};
+      if (role.required) throw EngineError{LE_NO_FIELD, Excerpt(role.role)};
       continue;
     }
     const int32_t index = FindField(table_.Get(), role.field.c_str());

@@ -75,7 +75,7 @@ HRESULT Configuration::LoadFromFile(const char16_t* path) {
     if (!path) return E_INVALIDARG;
     ComPtr<IXMLDOMDocument> document;
     const HRESULT hr = LoadXmlDocument(path, true, document.Out());
-    if (Failed(hr)) Refuse(nullptr, {u"cannot read %s", Sentence(path)}, hr);
+    if (Failed(hr)) Refuse(nullptr, {u"cannot read %s", path}, hr);
     Load(document.Get(), nullptr);
     return S_OK;
   });

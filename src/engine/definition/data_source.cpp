@@ -198,8 +198,8 @@ std::unique_ptr<ConversionRow> DataSource::CreateRow(const String& base_folder) 
     if (Succeeded(CreateWorkspaceName(base_folder, name.Out()))) name->GetPath(path.Out());
     const String why = TakeErrorText();
     Refuse(nullptr,
-           Sentence(u"the reference data " + path.Str() + u" cannot be opened" +
-                    (why.empty() ? why : u": " + String(TrimRight(why, u".")))),
+           {u"the reference data %s cannot be opened%s", path.View(),
+            Sentence(why.empty() ? why : u": " + String(TrimRight(why, u".")))},
            hr);
   }
   const ComPtr<ISqlSyntax> syntax = workspace.As<ISqlSyntax>();

@@ -53,7 +53,7 @@ HRESULT OrimundLocator::OnRename(const char16_t* new_name, int32_t) {
     }
     Check(GetLocatorFilePath(workspace_name_.Get(), properties_.Get(), &path));
     if (!FileExists(path) && GetDataSourceMode() != IConfiguration::kIndexed) return S_OK;
-    return ExplainFailure(hr, u"The file " + path + u" cannot be renamed.");
+    return ExplainFailure(hr, u"The file %s cannot be renamed.", path);
   });
 }
 

@@ -223,8 +223,7 @@ HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
     Check(manager->GetLocatorWorkspaceFromPath(folder, target.Out()));
     const HRESULT found = target->GetLocatorName(name.c_str(), taken.Out());
     if (Succeeded(found)) {  // told before the work
-      return FailWith(kLocatorExists, u"The folder %s has a locator %s already.", Sentence(folder),
-                      name);
+      return FailWith(kLocatorExists, u"The folder %s has a locator %s already.", folder, name);
     }
     if (found != kLocatorNotFound) return found;
 

@@ -241,8 +241,8 @@ void OrimundLocator::AddCustomFormat(IXMLDOMDocument* document) const {
   if (all) Check(FindChildElement(all.Get(), name.c_str(), step.Out(), /*unique=*/false));
   if (step) Check(GetFirstChildElement(step.Get(), format.Out()));
   if (!format) {
-    throw StatusError{FailWith(E_FAIL, u"The file " + file + u" has no element <" + name +
-                                           u"> with a format in <custom_steps>.")};
+    throw StatusError{FailWith(
+        E_FAIL, u"The file %s has no element %s with a format in <custom_steps>.", file, name)};
   }
   if (FindChildElement(locator.Get(), u"output_formats", formats.Out()) != S_OK) {
     Check(CreateXmlElement(locator.Get(), u"output_formats", formats.Out()));

@@ -101,7 +101,7 @@ HRESULT WriteForm(const Form& form, std::u16string_view value, String* out) {
   std::u16string_view read;
   if (ParseForm(text, &read) != &form || read != value ||
       text.find_first_of(u"\r\n") != text.npos) {
-    return FailWith(E_INVALIDARG, u"A locator cannot store this place: " + String(value));
+    return FailWith(E_INVALIDARG, u"A locator cannot store this place: %s", value);
   }
   *out = std::move(text);
   return S_OK;

@@ -74,8 +74,8 @@ HRESULT WriteParts(const Parts& parts, bool has_connection, String* out) {
   }
   Parts read;
   if (!ReadParts(text, &read) || read != parts || text.find_first_of(u"\r\n") != text.npos) {
-    return FailWith(E_INVALIDARG, u"A locator cannot store this place: " +
-                                      String(has_connection ? parts.connection : parts.path));
+    return FailWith(E_INVALIDARG, u"A locator cannot store this place: %s",
+                    has_connection ? parts.connection : parts.path);
   }
   *out = std::move(text);
   return S_OK;

@@ -126,9 +126,12 @@ String Excerpt(std::u16string_view text) {
   constexpr size_t kMost = 60;  // letters
   constexpr std::u16string_view kMarks = u"\"“”„‟″＂";
   // Some scripts write whole sentences without blanks.
-  const auto is_plain = [](char16_t unit) {
-    return unit < 0x80 && (IsAlnum(unit) || unit == u'_');
+  const bool is_path = text.starts_with(u'/');
+  const auto is_plain = [&](char16_t unit) {
+    return unit < 0x80 && (IsAlnum(unit) || unit == u'_' ||
+                           (is_path && (unit == u'/' || unit == u'.' || unit == u'-')));
   };
+  if (is_path && std::ranges::all_of(text, is_plain)) return String(text);
   String shown = VisibleText(text);
   if (shown.size() > kMost) {  // the end of a path tells more
     shown = shown[0] == u'/' ? u'…' + shown.substr(shown.size() - kMost)

@@ -1,6 +1,6 @@
 // A failure that says more than its code.
 //
-//   if (!OpenKey()) return FailWith(E_FAIL, u"The key file " + path + u" cannot be read.");
+//   if (!OpenKey()) return FailWith(E_FAIL, u"The key file %s cannot be read.", path);
 //   throw StatusError{FailWith(E_FAIL, u"There is no field %s.", name)};     // in the body of a Guard
 #ifndef PLATFORM_COM_FAILURE_H_
 #define PLATFORM_COM_FAILURE_H_
@@ -10,14 +10,14 @@
 
 namespace Vrel {
 
-// A name or another text out of a file, as it stands in a sentence: in quotation marks unless it is one plain word, so
-// that nobody takes it for words of ours, without such marks inside, and cut where it is long.
+// A name, a path or another text out of a file, as it stands in a sentence: in quotation marks unless it is one plain
+// word or a plain path, so that nobody takes it for words of ours, without such marks inside, and cut where it is long.
 String Excerpt(std::u16string_view text);
 std::string Excerpt(const std::string& text);
 String Excerpt(const StringArray& texts, const char16_t* between = u", ");  // several
 
 // What the library says. A Format that is written here is ours, and all texts among its values stand there as Excerpts.
-// Only paths, which users need as a whole, and other sentences go in as they are: Sentence(path).
+// Only other sentences go in as they are: Sentence(reason).
 class Sentence {
  public:
   template <size_t size, class... Values>

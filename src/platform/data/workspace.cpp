@@ -173,7 +173,7 @@ HRESULT CWorkspace::IsEqual(IUnknown* other, VARIANT_BOOL* out) {
 namespace {
 
 HRESULT FailForMissingTable(const String& table, const String& file) {
-  return FailWith(kTableNotFound, u"There is no table %s in \"%s\".", table, Sentence(file));
+  return FailWith(kTableNotFound, u"There is no table %s in %s.", table, file);
 }
 
 }  // namespace
@@ -531,9 +531,9 @@ class WorkspaceFactory : public ComObject<IWorkspaceFactory, IConnectionTextRead
       properties->GetProperty(kDatabase, value.Out());
       const String path = ToText(value);
       const bool is_readable = access(NativePath(path).c_str(), R_OK) == 0;
-      return ExplainFailure(hr, is_readable       ? path + u" cannot be read as a GeoPackage."
-                                : errno == EACCES ? path + u" may not be read."
-                                                  : u"There is no file " + path + u".");
+      return ExplainFailure(hr, is_readable ? Sentence(u"%s cannot be read as a GeoPackage.", path)
+                                : errno == EACCES ? Sentence(u"%s may not be read.", path)
+                                                  : Sentence(u"There is no file %s.", path));
     });
   }
   HRESULT OpenFromPath(const char16_t* path, int32_t window, IWorkspace** out) override {

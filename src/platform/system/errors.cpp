@@ -3,6 +3,8 @@
 #include <cerrno>
 #include <cstring>
 
+#include "platform/com/failure.h"
+
 namespace Vrel {
 
 namespace {
@@ -59,7 +61,7 @@ String CFileException::Message() const {
                                    : u"The file cannot be used";
     }
   };
-  return reason() + (file_name.empty() ? String() : u": " + file_name) + u".";
+  return reason() + (file_name.empty() ? String() : u": " + Excerpt(file_name)) + u".";
 }
 
 }  // namespace Vrel

@@ -160,7 +160,7 @@ bool MayUse(const NamedBy& by, const std::string& path, const FileRights& file, 
   if (!closed) return true;
   const String verb = right & S_IWOTH ? u"write" : u"read";
   RefuseAccess(
-      ToWide(closed->file) + u" leads to " + ToWide(path) +
+      Excerpt(ToWide(closed->file)) + u" leads to " + Excerpt(ToWide(path)) +
       u", and who has written it is not known to be able to " + verb +
       u" that. Change the rights of one of them, or put your own copy in the place of the first.");
   if (namer && !namer->file_.empty()) namer->refusal_ = ComPtr<IErrorInfo>(ErrorOfThread::Own());
@@ -341,7 +341,8 @@ bool AsPrivateAs::MayReplace(const std::string& path, const FileRights& there) {
     if (find_closed_to(FileRights(folder)).empty()) return true;
   }
   return closed.empty() || !KeepsRights(FolderOf(path)) ||
-         RefuseAccess(ToWide(path) + u" is open to users who may not read " + closed[0] +
+         RefuseAccess(Excerpt(ToWide(path)) + u" is open to users who may not read " +
+                      Excerpt(closed[0]) +
                       u", of which it would be made. Change the rights of one of them.");
 }
 

@@ -350,7 +350,7 @@ class CXmlNode final : public NodeObject<IXMLDOMNode> {
 // Leaves the error information of a text that is no XML: "stops.lot.xml, line 12: …".
 Tree Explain(std::u16string_view source, const XmlFault& fault) {
   const String line = fault.line > 0 ? Format(u", line %d", fault.line) : String();
-  FailWith(E_FAIL, String(source) + line + u": " + Excerpt(fault.reason));
+  FailWith(E_FAIL, u"%s%s: %s", Sentence(source), Sentence(line), fault.reason);
   return nullptr;
 }
 
@@ -358,7 +358,7 @@ Tree Explain(std::u16string_view source, const XmlFault& fault) {
 Tree ParseFile(std::string_view bytes, const char16_t* path, bool keep_blanks, NamedBy by) {
   XmlFault fault;
   Tree tree = XmlTree::Parse(bytes, keep_blanks, &fault);
-  if (!tree) return Explain(ViewOf(path), fault);
+  if (!tree) return Explain(Excerpt(ViewOf(path)), fault);
   FileSystemPath place(ViewOf(path));
   place.MakeAbsolute();
   tree->url = place.Text();
@@ -384,8 +384,8 @@ class CXmlDocument final : public NodeObject<IXMLDOMDocument2> {
         return ParseFile(bytes, path, keep_blanks_, std::move(by));
       }
       const bool is_large = LastError() == kErrorTooLarge;
-      ExplainFailure(E_FAIL, String(ViewOf(path)) + (is_large ? u": the file is too large"
-                                                              : u": the file cannot be read"));
+      ExplainFailure(E_FAIL, u"%s: the file %s", ViewOf(path),
+                     Sentence(is_large ? u"is too large" : u"cannot be read"));
       return Tree();
     });
   }

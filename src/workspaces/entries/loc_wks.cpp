@@ -199,7 +199,7 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
       throw StatusError{FailWith(E_INVALIDARG,
                                  u"These settings are those of another folder, or that a table "
                                  u"remembers. To change %s in %s, open it there.",
-                                 name.View(), Sentence(GetPlace()))};
+                                 name.View(), GetPlace())};
     }
     if (!is_style) {
       GUID clsid;  // a host's locator may tell none, and what is stored without it never opens

@@ -150,7 +150,7 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
     return Guard([&] {
       const HRESULT hr = StatusOf(body);
       const bool is_told = Succeeded(hr) || ErrorOfThread::IsSet();
-      return is_told ? hr : FailWith(hr, GetPlace() + u": " + ReasonOf(hr));
+      return is_told ? hr : FailWith(hr, u"%s: %s", GetPlace(), Sentence(ReasonOf(hr)));
     });
   }
   // The same for an operation that hands out an object: the pointer is checked and cleared first.

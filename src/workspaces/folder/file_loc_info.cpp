@@ -60,9 +60,8 @@ HRESULT FileLocInfo::ReadFile(bool with_properties) {
 
 void FileLocInfo::CheckCanStore() {
   if (IsLegacyIndexFile(GetPath())) {
-    const String text =
-        u"The locator " + GetPath() + u" is of an older kind that can only be read.";
-    throw StatusError{FailWith(E_FAIL, text)};
+    throw StatusError{
+        FailWith(E_FAIL, u"The locator %s is of an older kind that can only be read.", GetPath())};
   }
   Check(CheckLocatorFile(GetCategory(), Properties().Get()));
   if (path_.empty()) return;  // what is made before a new entry says what is wrong with its folder
@@ -76,7 +75,7 @@ void FileLocInfo::Write() {
 }
 
 void FileLocInfo::CheckWritten(HRESULT hr) const {
-  if (hr == E_FAIL) ExplainFailure(hr, u"The file " + GetPath() + u" cannot be written.");
+  if (hr == E_FAIL) ExplainFailure(hr, u"The file %s cannot be written.", GetPath());
   if (hr != kLocatorFileNotWritable) return Check(hr);
   String text = TakeErrorText();  // the disk may have no room
   if (text.empty()) text = Format(ModuleMessage(kNoPermissionMessage), GetPath());
@@ -103,7 +102,7 @@ void FileLocInfo::Delete() {
   if (IsLegacyIndexFile(files[0])) files.push_back(LegacyCompanionFile(files[0]));
   for (const String& file : files) {
     if (DeleteFile(file)) continue;
-    throw StatusError{FailWith(E_FAIL, u"The file " + file + u" cannot be deleted.")};
+    throw StatusError{FailWith(E_FAIL, u"The file %s cannot be deleted.", file)};
   }
 }
 

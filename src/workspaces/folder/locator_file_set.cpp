@@ -24,7 +24,8 @@ void AddMatchingFiles(const String& folder, std::u16string_view pattern, StringA
     const uint32_t error = LastError();
     if (error == kErrorNotFound || error == kErrorPathNotFound) return;
     const HRESULT hr = HResultFromSystemError(error);
-    throw StatusError{FailWith(hr, u"The folder " + folder + u" cannot be read: " + ReasonOf(hr))};
+    throw StatusError{
+        FailWith(hr, u"The folder %s cannot be read: %s", folder, Sentence(ReasonOf(hr)))};
   }
   for (const FolderEntry& entry : entries) {
     if (!entry.is_folder) paths->push_back(folder + entry.name);

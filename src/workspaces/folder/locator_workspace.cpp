@@ -49,7 +49,7 @@ ComPtr<LocatorWorkspace> LocatorWorkspace::Open(std::u16string_view path) {
   } else {
     SetErrorInfo(nullptr);
     if (!FolderExists(path)) {
-      throw StatusError{ExplainFailure(E_FAIL, u"There is no folder %s.", Sentence(path))};
+      throw StatusError{ExplainFailure(E_FAIL, u"There is no folder %s.", path)};
     }
     // The path is made absolute, since locators and attached tables store it.
     FileSystemPath folder(path);
@@ -159,7 +159,7 @@ HRESULT LocatorWorkspace::GetLocatorStyle(const char16_t* name, ILocatorStyle** 
     if (!style) {
       // A file that could not be read may define it.
       const String& folder = folders_.system.empty() ? folders_.workspace : folders_.system;
-      String reason = Sentence(u"There is no style %s in %s.", ViewOf(name), Sentence(folder));
+      String reason = Sentence(u"There is no style %s in %s.", ViewOf(name), folder);
       for (const String& fault : files.Faults()) reason += u" " + fault;
       return FailWith(kLocatorNotFound, reason);
     }
@@ -229,13 +229,14 @@ LocWks::Entry LocatorWorkspace::FindEntry(int32_t type, const String& qualified_
     const HRESULT hr = entry->ReadFile(/*with_properties=*/true);
     if (Succeeded(hr)) return entry;
     if (hr != E_FAIL && FileExists(path)) {  // it is there, though it cannot be opened now
-      if (!ErrorOfThread::IsSet()) FailWith(hr, path + u": " + ReasonOf(hr));
+      if (!ErrorOfThread::IsSet()) FailWith(hr, u"%s: %s", path, Sentence(ReasonOf(hr)));
       throw StatusError{hr};
     }
-    ExplainFailure(kLocatorNotFound, u"The file " + path + u" is no locator, or cannot be read.");
+    ExplainFailure(kLocatorNotFound, u"The file %s is no locator, or cannot be read.", path);
   } else if (!folders_.workspace.empty() && !ListFolder(folders_.workspace, u"*.loc", &files)) {
     const HRESULT hr = HResultFromSystemError(LastError());
-    ExplainFailure(hr, u"The folder " + folders_.workspace + u" cannot be read: " + ReasonOf(hr));
+    ExplainFailure(hr, u"The folder %s cannot be read: %s", folders_.workspace,
+                   Sentence(ReasonOf(hr)));
   }
   return nullptr;
 }
@@ -324,7 +325,7 @@ std::unique_ptr<IndexReplacement> LocatorWorkspace::ReplaceIndex(const LocInfoBa
 namespace {
 
 [[noreturn]] void FailToMove(const String& path) {
-  throw StatusError{FailWith(E_FAIL, u"The file " + path + u" cannot be renamed.")};
+  throw StatusError{FailWith(E_FAIL, u"The file %s cannot be renamed.", path)};
 }
 
 }  // namespace
@@ -350,7 +351,7 @@ void LocatorWorkspace::DeleteDependents(const String& qualified_name) {
   for (const char16_t* extension : kFilesBesideEntry) {
     const String path = files + extension;
     if (DeleteFile(path) || LastError() == kErrorNotFound) continue;
-    throw StatusError{FailWith(E_FAIL, u"The file " + path + u" cannot be deleted.")};
+    throw StatusError{FailWith(E_FAIL, u"The file %s cannot be deleted.", path)};
   }
 }
 

@@ -139,7 +139,7 @@ class WithoutPlaceNames {
   const char16_t* reason =
       FolderExists(folder) ? u": it is there already, perhaps of a package that was not finished."
                            : u".";
-  throw StatusError{FailWith(E_FAIL, u"The folder " + folder + u" cannot be made" + reason)};
+  throw StatusError{FailWith(E_FAIL, u"The folder %s cannot be made%s", folder, Sentence(reason))};
 }
 
 void ShowCopying(const String& name, IStepProgressor* progressor) {
@@ -192,7 +192,7 @@ void Packager::Run(ILocatorName* name, String folder) {
   path.MakeAbsolute();  // the host may go to another folder meanwhile
   folder = path.Text();
   if (!FolderExists(folder)) {
-    throw StatusError{FailWith(E_FAIL, u"There is no folder " + folder + u'.')};
+    throw StatusError{FailWith(E_FAIL, u"There is no folder %s.", folder)};
   }
   if (options_.version_folder) {
     const String version = JoinPath(folder, u"v101");

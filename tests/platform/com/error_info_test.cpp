@@ -165,10 +165,12 @@ TEST(Sentence, MarksWhatIsNotOurs) {
            {u" a\n\U00013441\U00013442\u0007b", u"\"a  b\""},
            {sentence + sentence, u'"' + sentence + u"…\""},
            {u"/home/" + sentence, u"\"…" + sentence + u'"'},
+           {u"/home/my town", u"\"/home/my town\""},
+           {u"/home/" + String(90, u'a') + u"/b-1.loc", u"/home/" + String(90, u'a') + u"/b-1.loc"},
            {String(61, u'a'), u'"' + String(60, u'a') + u"…\""}}) {
     EXPECT_EQ(Excerpt(text), shown);
-    FailWith(E_FAIL, u"The %s of %d: %s", text, 2, Sentence(u"/home/a b"));
-    EXPECT_EQ(TakeErrorText(), u"The " + shown + u" of 2: /home/a b");
+    FailWith(E_FAIL, u"The %s of %d: %s", text, 2, Sentence(u"it is old"));
+    EXPECT_EQ(TakeErrorText(), u"The " + shown + u" of 2: it is old");
   }
 }
 

@@ -7,7 +7,10 @@ namespace Vrel {
 namespace {
 
 TEST(CFileException, SaysWhatAndWhere) {
-  EXPECT_EQ(u"The file was not found: a.loc.", CFileException(kErrorNotFound, u"a.loc").Message());
+  EXPECT_EQ(u"The file was not found: /a.loc.",
+            CFileException(kErrorNotFound, u"/a.loc").Message());
+  EXPECT_EQ(u"The file was not found: \"/a. Run b\".",
+            CFileException(kErrorNotFound, u"/a. Run b").Message());
 }
 
 }  // namespace
