@@ -281,13 +281,15 @@ std::string ProjText(std::u16string_view text) {
   return result;
 }
 
-// For a text that PROJ has written: a grid by its path or address, as in "nadgrids=@/data/grid", or in quotes. In names
-// and remarks an address stands behind a bracket or a word.
-bool NamesFile(const std::string& text) {
-  for (const std::string before : {"=", "=\"", "@", ",", ",\""}) {
-    for (const char* file : {"/", "./", "../", "~", "http"}) {
-      if (text.find(before + file) != text.npos) return true;
-    }
+// For a text that PROJ has written: whether a grid has a "/", as in "nadgrids=@data/../grid", or in quotes. PROJ's own have
+// none, but names and remarks do, which stand behind a bracket or a blank.
+bool NamesFile(std::string_view text) {
+  char before = 0, last = 0;
+  for (const char unit : text) {
+    if (unit == '"' && last != '"') before = last == '=' ? ',' : last;
+    if (before != ',' && (unit == '=' || unit == ' ')) before = unit;
+    if (unit == '/' && (before == ',' || before == '=')) return true;
+    last = unit;
   }
   return false;
 }

@@ -122,8 +122,9 @@ TEST(Reference, NamesNoFileAndNoServer) {
         projected + u"proj=merc +nadgrids=\"\"http://localhost/a b.tif\"\"\"]]",
         shifted + u"\n\t\"http://localhost/g.gsb\"]]]",
         shifted + u"\v“http://localhost/g.gsb”]]]",  // PROJ takes these quotes, too
-        shifted + u"\"/net/host/g.gsb\"]]]", shifted + u"\"../g.gsb\"]]]",
-        bessel + u"+geoidgrids=~/g.gtx", bessel + u"+nadgrids=g.gsb,/net/host/g.gsb",
+        shifted + u"\"/net/host/g.gsb\"]]]", shifted + u"\"sent =/../../g.gsb\"]]]",
+        bessel + u"+nadgrids=@sent/../../net/host/g.gsb", bessel + u"+geoidgrids=~/g.gtx",
+        bessel + u"+nadgrids=g.gsb,/net/host/g.gsb",
         bessel + u"+nadgrids=@http://localhost/g.tif"}) {
     const Reference reference = MakeSpatialReference(text.c_str());
     BString kept;
