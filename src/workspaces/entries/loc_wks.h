@@ -176,7 +176,7 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   struct Addition;
   struct Build;
 
-  // False for a locator of another workspace, and for one that a table remembers.
+  // False for a locator of another folder or database, and for one that a table remembers.
   bool IsFromHere(ILocator* locator);
   template <class I>
   HRESULT OpenEntry(int32_t type, const char16_t* name, I** out);

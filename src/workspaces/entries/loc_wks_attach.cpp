@@ -9,10 +9,12 @@
 #include "module/values/secrets.h"
 #include "module/workspaces/workspace_description.h"
 #include "module/workspaces/workspaces.h"
+#include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/data/names.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
+#include "platform/system/files.h"
 #include "platform/system/privacy.h"
 #include "workspaces/entries/loc_wks.h"
 #include "workspaces/entries/rematch_section.h"
@@ -123,11 +125,24 @@ void LocWks::MarkRemembered(ILocator* locator) {
 bool LocWks::IsFromHere(ILocator* locator) {
   const auto place = WorkspaceNameOf(locator);
   ComPtr<ILocatorWorkspace> workspace;
-  BString text;
+  ComPtr<ILocatorName> found;
+  BString text, name;
   if (!place) return true;
   if (Succeeded(place->GetNameString(text.Out())) && text == kRemembered) return false;
-  return Failed(OpenName(place.Get(), workspace.Out())) ||  // its folder was moved meanwhile
-         IsSameLocatorWorkspace(workspace.Get(), Identity());
+  if (Failed(OpenName(place.Get(), workspace.Out())))
+    return true;  // its folder was moved meanwhile
+  Check(locator->GetName(name.Out()));
+  // The default workspace has locators of two folders: that of this one counts.
+  const auto folder_in = [&](ILocatorWorkspaceImpl* files) {
+    BString index;
+    String folder;
+    Check(files->GetIndexTableName(name.c_str(), index.Out()));
+    GetFileIdentity(FileSystemPath(index).GetPath(true), &folder);
+    return folder;
+  };
+  const auto files = workspace.As<ILocatorWorkspaceImpl>();
+  return files && Succeeded(workspace->GetLocatorName(name.c_str(), found.Out())) &&
+         folder_in(files.Get()) == folder_in(this);
 }
 
 HRESULT LocWks::AttachLocatorSimple(ILocator* locator, ITable* table, const char16_t* input_fields,

@@ -10,6 +10,7 @@
 #include "interfaces/engine/definition/string_enum.h"
 #include "interfaces/locators/address_inputs.h"
 #include "locators/style/ref_data_style.h"
+#include "new_process.h"
 #include "platform/com/failure.h"
 #include "stop_at.h"
 #include "street_definition.h"
@@ -116,6 +117,42 @@ TEST_F(StyleLocatorsTest, SavesNoStyleOverOneOfAnotherFolder) {
   ASSERT_EQ(S_OK, sent->GetLocatorStyle(u"Mine", style.Out()));
   EXPECT_EQ(E_INVALIDARG, workspace->SaveLocator(style.As<ILocator>().Get()));
   EXPECT_EQ(S_OK, sent->SaveLocator(style.As<ILocator>().Get()));
+}
+
+// The default workspace has those of two folders, and styles of files that hold several.
+TEST_F(StyleLocatorsTest, SavesOnlyWhatWasOpenedByWhateverWay) {
+  InNewProcess([&] {
+    setenv("XDG_DATA_HOME", folder.Native().c_str(), 1);
+    setenv("VREL_HOME", folder.Native().c_str(), 1);
+    std::filesystem::create_directories(folder.Native() + "/Locators");
+    std::filesystem::create_directories(folder.Native() + "/Vrel/Locators");
+    const auto defaults = LocatorWorkspace::Open(u""),
+               installed = LocatorWorkspace::Open(folder / u"Locators"),
+               own = LocatorWorkspace::Open(folder / u"Vrel/Locators");
+    const auto open = [](LocatorWorkspace* from, const char16_t* name, bool is_style) {
+      ComPtr<ILocatorStyle> style;
+      ComPtr<ILocator> locator;
+      EXPECT_EQ(S_OK, is_style ? from->GetLocatorStyle(name, style.Out())
+                               : from->GetLocator(name, locator.Out()));
+      return is_style ? style.As<ILocator>() : locator;
+    };
+    for (LocatorWorkspace* each : {installed.Get(), own.Get()}) {
+      EXPECT_EQ(S_OK, Add(each, u"World"));
+      EXPECT_EQ(S_OK, each->AddLocatorStyle(u"Mine", style_.As<ILocatorStyle>().Get()));
+    }
+    for (const auto& [name, is_style] : {std::pair(u"World", false), {u"Mine", true}}) {
+      EXPECT_EQ(S_OK, installed->SaveLocator(open(defaults.Get(), name, is_style).Get()));
+      EXPECT_EQ(S_OK, defaults->SaveLocator(open(installed.Get(), name, is_style).Get()));
+      EXPECT_EQ(E_INVALIDARG, own->SaveLocator(open(defaults.Get(), name, is_style).Get()));
+      EXPECT_EQ(E_INVALIDARG, defaults->SaveLocator(open(own.Get(), name, is_style).Get()));
+    }
+    BString name;
+    EXPECT_EQ(S_OK, style_->GetName(name.Out()));
+    std::filesystem::copy_file(folder.Native() + "/a.lot.xml",
+                               folder.Native() + "/Locators/a.lot.xml");
+    EXPECT_EQ(S_OK, own->AddLocatorStyle(name.c_str(), style_.As<ILocatorStyle>().Get()));
+    EXPECT_EQ(E_INVALIDARG, own->SaveLocator(open(defaults.Get(), name.c_str(), true).Get()));
+  });
 }
 
 TEST_F(StyleLocatorsTest, GivesAStoredStyleBackWhole) {
