@@ -191,12 +191,15 @@ String WithoutLogin(const String& service) {
 }  // namespace
 
 void HotFixService::Load() {
+  std::unique_ptr<const HotFixList> list;
   const auto start = Clock::now();
   SetErrorInfo(nullptr);
-  const HRESULT hr = Guard([&] { list_ = std::make_unique<HotFixList>(service_, name_field_); });
-  // Somebody else may have named a table that takes a minute, and no interval.
+  const HRESULT hr = Guard([&] { list = std::make_unique<HotFixList>(service_, name_field_); });
   const auto end = Clock::now();
+  const HmAutoLock guard(lock_);
+  // Somebody else may have named a table that takes a minute, and no interval.
   next_ = end + std::max<Seconds>(interval_, 10 * (end - start));
+  if (list) list_.swap(list);
   String reason = TakeErrorText();
   if (Failed(hr) && LocatorLogIsOn()) {
     const String shown = WithoutLogin(service_);
@@ -214,8 +217,13 @@ HRESULT HotFixService::Match(const String& text, IPropertySet* request, IPropert
     ComPtr<IEnvelope> extent;
     request->GetProperty(u"searchExtent", value.Out());
     if (const auto shape = ObjectOf<IGeometry>(value)) Check(shape->GetEnvelope(extent.Out()));
-    const HmAutoLock guard(lock_);
-    if (Clock::now() > next_) Load();
+    std::unique_lock guard(lock_);
+    if (Clock::now() > next_) {
+      next_ = next_.max();  // the others go on with the old ones
+      guard.unlock();
+      Load();
+      guard.lock();
+    }
     const ComPtr<IPropertySet> found = list_ ? list_->Find(text, extent.Get()) : nullptr;
     return found ? CopyPropertySet(found.Get(), out) : S_FALSE;
   });

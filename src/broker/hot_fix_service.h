@@ -43,7 +43,7 @@ class HotFixService {
   String service_, name_field_;
   Seconds interval_{3600};
 
-  HmCriticalSection lock_;  // guards the next two, also while the features are read
+  HmCriticalSection lock_;                        // guards the next two
   std::chrono::time_point<Clock, Seconds> next_;  // when they are read again
   std::unique_ptr<const HotFixList> list_;        // null before a first success
 };

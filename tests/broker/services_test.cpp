@@ -153,6 +153,33 @@ TEST_F(HotFixes, AreReadAgainAndKeptWhileTheyCannotBe) {
   EXPECT_EQ(Ask(u"Elm"), "-: fixed");
 }
 
+// Whoever finds that they are due reads them alone, however long that takes.
+TEST_F(HotFixes, AnswerWhileTheyAreRead) {
+  Write({{Variant(MakePoint(10, 48)), Variant(u"Elm"), Variant(u"M"), Variant(u"fixed")}});
+  Open();
+  sqlite3* other = nullptr;
+  ASSERT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(file).c_str(), &other));
+  ASSERT_EQ(SQLITE_OK, sqlite3_exec(other, "BEGIN EXCLUSIVE", nullptr, nullptr, nullptr));
+  std::atomic<int> answers = 0, most_during_one = 0;
+  std::atomic<bool> is_over = false;
+  const auto ask = [&] {
+    while (!is_over) {
+      const int before = answers;
+      EXPECT_EQ(Ask(u"Elm"), "-: fixed");
+      if (const int meanwhile = answers++ - before; meanwhile > most_during_one) {
+        most_during_one = meanwhile;
+      }
+    }
+  };
+  std::thread first(ask), second(ask);
+  std::this_thread::sleep_for(std::chrono::seconds(2));
+  is_over = true;
+  sqlite3_close(other);
+  first.join();
+  second.join();
+  EXPECT_GT(most_during_one, 50);
+}
+
 TEST_F(HotFixes, TellNoLogHowToLogIn) {
   const auto logger = MakeObject<RecordingLogger>();
   PushLocatorLogger(logger.Get());
