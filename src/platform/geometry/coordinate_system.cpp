@@ -131,11 +131,14 @@ class ProjStore {
   ProjStore() : context_(proj_context_create()) {
     if (!context_) throw std::bad_alloc();
     proj_context_set_enable_network(context_.get(), 0);
-    static std::string own_folders = ':' + std::string(proj_info().searchpath) + ':';
-    proj_context_set_fileapi(context_.get(), &ProjFiles::kCalls, &own_folders);
+    proj_context_set_fileapi(context_.get(), &ProjFiles::kCalls, &OwnFolders());
     proj_log_level(context_.get(), PJ_LOG_NONE);
   }
 
+  static std::string& OwnFolders() {  // of PROJ: ":/first:/second:"
+    static std::string folders = ':' + std::string(proj_info().searchpath) + ':';
+    return folders;
+  }
   PJ_CONTEXT* context() { return context_.get(); }
 
   void Keep(const SystemPtr& system, PjPtr object) {
@@ -398,6 +401,12 @@ SystemPtr FindSystem(std::u16string_view text) {
   }
   ProjStore& store = ThreadStore();
   if (IsTooLarge(system->proj_text)) return nullptr;
+  // PROJ finds the grids of its own folders by their names alone, on other machines, too.
+  for (const String& folder : DelimitedList(ToWide(store.OwnFolders()), u":", false, true)) {
+    ReplaceAll(&system->text, folder + u"/", u"");
+  }
+  if (SystemPtr known = table.Find(system->text)) return known;
+  system->proj_text = ProjText(system->text);
   // PROJ looks for all else among the names that it knows, which takes a second. None has a quote,
   // but a damaged description does.
   const char* const description = system->proj_text.c_str();

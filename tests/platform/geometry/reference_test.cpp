@@ -165,11 +165,13 @@ TEST(Reference, ReadsGridsFromProjsFoldersOnly) {
     EXPECT_EQ(chmod(folder.Native().c_str(), 0755) | chmod(own.c_str(), 0700), 0);
     if (geteuid() == 0) EXPECT_EQ(chown(locator.c_str(), 65534, 65534), 0);
     const OnBehalfOf by(AuthorOf(locator));
-    for (const auto& [grid, is_found] : {std::pair("grid", true),
+    for (const auto& [grid, is_found] : {std::pair<std::string, bool>("grid", true),
+                                         {own + "/grid", true},
                                          {"missing", false},
                                          {"outside", false},
+                                         {own + "/../outside", false},
                                          {"below/../../outside", false}}) {
-      const String text = ToWide(std::string("+proj=longlat +ellps=WGS84 +nadgrids=") + grid);
+      const String text = ToWide("+proj=longlat +ellps=WGS84 +nadgrids=" + grid);
       const auto point = MakePoint(10, 20, MakeSpatialReference(text.c_str()));
       const bool is_projected = point->Project(MakeSpatialReference(kWgs84Text).Get()) == S_OK;
       EXPECT_EQ(is_projected, is_found) << grid;
