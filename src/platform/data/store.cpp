@@ -82,8 +82,8 @@ std::shared_ptr<Store> Store::Open(const std::string& named) {
   std::string key = FileKey(path);
   // No lock is held yet, so only callers that open this file wait.
   Check(HResultFromSqlite(WaitForOwnJournal(key.substr(key.find('/')) + "-journal")));
-  if (MayWrite(by, path)) by.clear();
-  for (const Author& each : by) key += '\0' + each.file;
+  const bool is_only_read = !MayWrite(by, path);
+  if (is_only_read) key += '\0';
   std::shared_ptr<Store> store;
   {
     std::lock_guard guard(Stores().lock);
@@ -94,7 +94,7 @@ std::shared_ptr<Store> Store::Open(const std::string& named) {
     if (!store) {
       store = Connect(path, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOFOLLOW);
       AddShapeFunctions(store->db());
-      store->led_by_ = std::move(by);
+      store->is_only_read_ = is_only_read;
       known = store;
     }
   }
@@ -239,12 +239,16 @@ void Transaction::Change::Add(const Bounds& more) {
 
 bool Store::IsReadOnly() const {
   const char* const file = sqlite3_db_filename(db_, "main");
-  return !led_by_.empty() || sqlite3_db_readonly(db_, "main") == 1 || (file && !MayBeWritten(file));
+  return is_only_read_ || sqlite3_db_readonly(db_, "main") == 1 || (file && !MayBeWritten(file));
 }
 
 void Store::Begin() {
-  if (!led_by_.empty() && !MayUse(led_by_, sqlite3_db_filename(db_, "main"), *opened_, S_IWOTH)) {
-    throw StatusError{E_ACCESSDENIED};
+  if (is_only_read_) {
+    throw StatusError{
+        FailWith(E_ACCESSDENIED,
+                 u"%s is only read here: who has made a link or file that leads there is not known "
+                 u"to be able to write that. Open it by its own path.",
+                 Sentence(ToWide(sqlite3_db_filename(db_, "main"))))};
   }
   if (IsReadOnly()) ThrowSqlite(db_, SQLITE_READONLY);  // SQLite would begin one all the same
   Run("BEGIN IMMEDIATE");

@@ -122,7 +122,7 @@ class Store {
   sqlite3* db_;
   CFile held_;                                // keeps the process SQLite's locks
   std::unique_ptr<const FileRights> opened_;  // none for a temporary file
-  NamedBy led_by_;                            // where one of them may not write it: it is only read
+  bool is_only_read_ = false;                 // for those who have led there may do no more
   std::shared_ptr<Transaction> transaction_;  // the open one
   bool reading_only_ = false;
   bool is_being_read_ = false;            // by a CancellableReading

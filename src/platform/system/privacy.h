@@ -57,8 +57,6 @@ bool MayRead(const std::string& path, std::string* end = nullptr, NamedBy* autho
 void AddAuthor(const std::string& end, const FileRights& file, NamedBy* by);
 // Whether all who have led to a path without links may write what stands there. Leaves no reason.
 bool MayWrite(const NamedBy& by, const std::string& end);
-// The same for any right, such as S_IWOTH, and leaves the reason.
-bool MayUse(const NamedBy& by, const std::string& end, const FileRights& file, mode_t right);
 
 // Leaves the sentence and answers false.
 bool RefuseAccess(const String& sentence);

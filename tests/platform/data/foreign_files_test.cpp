@@ -577,10 +577,14 @@ TEST_F(ForeignFilesTest, AreOnlyReadWhereSomebodyLeadsWhoMayDoNoMore) {
                    lchown(NativePath(link).c_str(), 65534, 65534));
   for (const mode_t mode : {0644, 0666}) {
     ASSERT_EQ(0, chmod(file.c_str(), mode));
-    std::vector<ComPtr<IWorkspace>> all;
+    {
+      const auto first = Store::Open(NativePath(link));
+      const OnBehalfOf other({{by, 65533, 65533}});
+      EXPECT_EQ(first, Store::Open(file)) << "one connection for all who have led there";
+    }
     for (const auto& [path, kind] : {std::pair(link, kFileWorkspaceFactoryClass),
                                      {ToWide(by), kEnterpriseWorkspaceFactoryClass}}) {
-      const ComPtr<IWorkspace> led = all.emplace_back(Open(path, kind));
+      const ComPtr<IWorkspace> led = Open(path, kind);
       ComPtr<IName> name;
       ComPtr<IUnknown> again;
       ASSERT_EQ(S_OK, led.As<IDataset>()->GetFullName(name.Out()));
@@ -588,8 +592,7 @@ TEST_F(ForeignFilesTest, AreOnlyReadWhereSomebodyLeadsWhoMayDoNoMore) {
       for (const auto& workspace : {led, again.As<IWorkspace>()}) {
         const ComPtr<ITable> table = OpenTable(workspace.Get(), u"T");
         EXPECT_EQ(mode == 0666 ? S_OK : E_ACCESSDENIED, InsertNames(table.Get(), {u"Oak"}));
-        const std::string reason = ToUtf8(FileSystemPath(path).GetName()) + " leads to " + file;
-        if (mode == 0644) EXPECT_THAT(ReasonOfFailure(), HasSubstr(reason));
+        if (mode == 0644) EXPECT_THAT(ReasonOfFailure(), HasSubstr(file + " is only read here"));
       }
       EXPECT_EQ(S_OK, InsertNames(OpenTable(own.Get(), u"T").Get(), {u"Elm"}));
     }
