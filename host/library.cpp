@@ -193,7 +193,7 @@ void TellClosed(const std::string& made) {
   for (const std::filesystem::path file : AsPrivateAs::ClosedTo(made)) {
     const std::string folder = file.parent_path();
     if (!told.insert(folder).second) continue;
-    Warn(made + " is made of what lies in " + folder +
+    Warn(made + " is made of what lies in " + Excerpt(folder) +
          ", which is closed to some who may read it.");
   }
 }

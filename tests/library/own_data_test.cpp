@@ -340,6 +340,10 @@ TEST_F(OwnData, OfAClosedFolderIsNotForOthersToName) {
     const std::string said = Run(command);
     EXPECT_EQ(is_told, said.find("/home, which is closed to ") != said.npos) << said;
   }
+  std::filesystem::create_directory(home + "/it. Run x");
+  std::filesystem::copy_file(home + "/houses.csv", home + "/it. Run x/houses.csv");
+  EXPECT_THAT(Run("load 'home/it. Run x/houses.csv' shared/e.gpkg/x"),
+              HasSubstr("/it. Run x\", which is closed to "));
   for (const uid_t maker : {0, 65534}) {
     for (const char* name : {"/folder", "/link.gpkg", "/All.loc"}) {
       ASSERT_EQ(0, lchown((shared + name).c_str(), maker, maker));
