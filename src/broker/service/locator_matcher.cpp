@@ -116,8 +116,8 @@ HRESULT CLocatorMatcher::Create(const char16_t* data_folder, const char16_t* pri
   *level = 0;
   if (!data_folder) return E_INVALIDARG;
   if (ranked_locators == 0 || ranked_locators > 32) {
-    return FailWith(E_INVALIDARG, Format(u"From 1 to 32 locators can be ranked, but not %d.",
-                                         static_cast<int32_t>(ranked_locators)));
+    return FailWith(E_INVALIDARG, u"From 1 to 32 locators can be ranked, but not %d.",
+                    static_cast<int32_t>(ranked_locators));
   }
   SetErrorInfo(nullptr);
   const HRESULT hr = Guard([&] {
@@ -126,8 +126,8 @@ HRESULT CLocatorMatcher::Create(const char16_t* data_folder, const char16_t* pri
     return MakeObject<CLocatorMatcher>(std::move(data)).CopyTo<CLocatorMatcherI>(out);
   });
   return Succeeded(hr) ? hr
-                       : ExplainFailure(hr, u"A part is missing in the data of the broker in " +
-                                                String(data_folder) + u'.');
+                       : ExplainFailure(hr, u"A part is missing in the data of the broker in %s.",
+                                        data_folder);
 }
 
 CLocatorMatcher::CLocatorMatcher(std::unique_ptr<LocatorMatcherData> data)

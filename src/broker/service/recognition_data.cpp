@@ -224,8 +224,8 @@ void StoreLocatorWords(CGGDataManager& index, const std::vector<uint32_t>& field
   });
   if (Succeeded(hr)) return;
   const String reason = TakeErrorText();
-  throw StatusError{FailWith(E_FAIL, u"The words of a locator cannot be written to " + folder +
-                                         (reason.empty() ? u"." : u": " + reason))};
+  throw StatusError{FailWith(E_FAIL, u"The words of a locator cannot be written to %s%s", folder,
+                             Sentence(reason.empty() ? u"." : u": " + reason))};
 }
 
 }  // namespace Vrel

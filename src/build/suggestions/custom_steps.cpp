@@ -58,7 +58,7 @@ class CustomStepsBuild {
     std::string list;
     NamedBy author;
     if (!ReadWholeFile(locators_path_, &list, kLargestDocument, &author)) {
-      throw StatusError{FailWith(E_FAIL, u"The file " + locators_path_ + u" cannot be read.")};
+      throw StatusError{FailWith(E_FAIL, u"The file %s cannot be read.", locators_path_)};
     }
     const OnBehalfOf by(author);
     by.Check(StatusOf([&] {
@@ -76,7 +76,7 @@ class CustomStepsBuild {
     if (CreateFolder(folder)) return folder;
     const HRESULT hr = HResultFromSystemError(LastError());
     if (FolderExists(folder)) return folder;
-    throw StatusError{FailWith(hr, u"The output folder " + folder + u" cannot be made.")};
+    throw StatusError{FailWith(hr, u"The output folder %s cannot be made.", folder)};
   }
 
   void ReadOptions();
@@ -135,7 +135,7 @@ void CustomStepsBuild::InitLocators(std::string list) {
         FailWith(E_FAIL, u"The gazetteer %s needs an index of its own.", locator.name)};
   }
   if (locators_.empty()) {
-    throw StatusError{FailWith(E_FAIL, u"The file " + locators_path_ + u" names no locator.")};
+    throw StatusError{FailWith(E_FAIL, u"The file %s names no locator.", locators_path_)};
   }
 }
 
@@ -162,10 +162,11 @@ void CustomStepsBuild::ReadLabels(SuggestionSteps* steps) {
       steps->ReadLabels(locator, opened.Get(), labels_);
     });
     if (Succeeded(hr)) return;
-    const String text = u"The suggestions of the locator " + locator.name +
-                        Format(u" cannot be built (error 0x%08X). ", hr) + TakeErrorText();
+    const String text =
+        Sentence(u"The suggestions of the locator %s cannot be built (error 0x%08X). %s",
+                 locator.name, hr, Sentence(TakeErrorText()));
     if (log_.Get()) log_.Get()->Log(text.c_str(), Geocoding::kLogHigh);
-    throw StatusError{FailWith(hr, text)};
+    throw StatusError{FailWith(hr, Sentence(text))};
   });
 }
 

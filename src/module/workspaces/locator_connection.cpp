@@ -268,7 +268,7 @@ HRESULT ParseConnectionText(std::u16string_view text, std::u16string_view base_f
     } else {
       const String folder = NormalizeFolderPath(value, base_folder);
       // The name of a file would lead to the server of which it holds a connection.
-      if (FileExists(folder)) return FailWith(E_FAIL, folder + u" is no folder of locators.");
+      if (FileExists(folder)) return FailWith(E_FAIL, u"%s is no folder of locators.", folder);
       Check(name->SetPath(folder.c_str()));
     }
     return name.CopyTo(out);

@@ -134,8 +134,8 @@ String Excerpt(std::u16string_view text) {
   if (is_path && std::ranges::all_of(text, is_plain)) return String(text);
   String shown = VisibleText(text);
   if (shown.size() > kMost) {  // the end of a path tells more
-    shown = shown[0] == u'/' ? u'…' + shown.substr(shown.size() - kMost)
-                             : shown.substr(0, kMost) + u'…';
+    shown = shown.find(u'/') != shown.npos ? u'…' + shown.substr(shown.size() - kMost)
+                                           : shown.substr(0, kMost) + u'…';
   }
   if (std::ranges::all_of(shown, is_plain)) return shown;
   std::erase_if(shown, [&](char16_t unit) { return kMarks.find(unit) != kMarks.npos; });

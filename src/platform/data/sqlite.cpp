@@ -165,18 +165,18 @@ bool NamesAnotherFile(const std::string& journal) {
 int WaitForOwnJournal(const std::string& journal) {
   std::error_code error;
   if (IsNoFile(journal.c_str()) || std::filesystem::is_symlink(journal, error)) {
-    FailWith(E_FAIL, ToWide(journal) + u" stands where the file has its journal. Delete it.");
+    FailWith(E_FAIL, u"%s stands where the file has its journal. Delete it.", journal);
     return SQLITE_CANTOPEN;
   }
   constexpr std::chrono::milliseconds kPatience(5000), kPause(20);
   const auto end = std::chrono::steady_clock::now() + kPatience;
   while (NamesAnotherFile(journal)) {
     if (std::chrono::steady_clock::now() > end) {
-      FailWith(E_FAIL,
-               ToWide(journal) +
-                   u" belongs to a change of several files at once that was not finished. Let "
-                   u"the program that made it open the file, or delete the journal when it "
-                   u"came from somebody else.");
+      FailWith(
+          E_FAIL,
+          u"%s belongs to a change of several files at once that was not finished. Let the program "
+          u"that made it open the file, or delete the journal when it came from somebody else.",
+          journal);
       return SQLITE_CANTOPEN;
     }
     std::this_thread::sleep_for(kPause);
@@ -238,20 +238,18 @@ HRESULT RefuseOfAnother(const char* name, int flags) {
       if (lstat(each.c_str(), &left) != 0) continue;
       if (left.st_nlink > 1) {  // a copy in its place would be another one for who writes it now
         return FailWith(E_FAIL,
-                        ToWide(each) +
-                            u" has another name, too. If that is in a backup, delete it there, "
-                            u"else move this one elsewhere.");
+                        u"%s has another name, too. If that is in a backup, delete it there, else "
+                        u"move this one elsewhere.",
+                        each);
       }
       if (flags & SQLITE_OPEN_MAIN_JOURNAL && left.st_size > 0 && file.st_nlink > 1) {
-        return FailWith(E_FAIL,
-                        ToWide(database) + u" has another name, too. Put a copy in its place.");
+        return FailWith(E_FAIL, u"%s has another name, too. Put a copy in its place.", database);
       }
       if (file.st_mode & ~left.st_mode & (S_IRGRP | S_IROTH)) {
-        return FailWith(
-            E_FAIL,
-            ToWide(each) +
-                u" is closed to users who may read the file that it belongs to. "
-                u"If it is from another one, move it elsewhere, else give it the same rights.");
+        return FailWith(E_FAIL,
+                        u"%s is closed to users who may read the file that it belongs to. If it is "
+                        u"from another one, move it elsewhere, else give it the same rights.",
+                        each);
       }
       const bool may_write = left.st_uid == file.st_uid || file.st_mode & S_IWOTH;
       // Its group says nothing where everybody can make files: the folder may have given it.
@@ -260,12 +258,13 @@ HRESULT RefuseOfAnother(const char* name, int flags) {
           (is_shared && MayBeWritten(left.st_uid, each))) {
         continue;
       }
-      return FailWith(E_FAIL, ToWide(each) +
-                                  u" is from a user who may not write the file that it belongs to. "
-                                  u"Move one of them elsewhere.");
+      return FailWith(E_FAIL,
+                      u"%s is from a user who may not write the file that it belongs to. Move one "
+                      u"of them elsewhere.",
+                      each);
     }
     if (flags & SQLITE_OPEN_WAL && !HasLog(opened)) {
-      return FailWith(E_FAIL, ToWide(name) + u" is the log of another file. Move it elsewhere.");
+      return FailWith(E_FAIL, u"%s is the log of another file. Move it elsewhere.", name);
     }
     return begins && !CreateWithRightsOf(database, name) ? E_ACCESSDENIED : S_OK;
   });
@@ -374,9 +373,8 @@ class GuardedFiles {
   static bool HasSharedMemory(const char* log) {
     const std::string memory = std::string(sqlite3_filename_database(log)) + "-shm";
     if (access(memory.c_str(), F_OK) == 0) return true;
-    FailWith(
-        E_FAIL,
-        ToWide(log) + u" holds changes that are not in the file yet. Let its owner open it once.");
+    FailWith(E_FAIL, u"%s holds changes that are not in the file yet. Let its owner open it once.",
+             log);
     return false;
   }
 
@@ -479,11 +477,11 @@ String ReasonOf(sqlite3* db, int result) {
     case SQLITE_READONLY:
     case SQLITE_PERM:
       if (sqlite3_extended_errcode(db) == SQLITE_READONLY_ROLLBACK) {
-        return ToWide(sqlite3_db_filename(db, "main")) +
-               u" holds a change that was not finished. Let its owner open it once.";
+        return Sentence(u"%s holds a change that was not finished. Let its owner open it once.",
+                        sqlite3_db_filename(db, "main"));
       }
       if (const char* file = sqlite3_db_filename(db, "main"); file && !MayBeWritten(file)) {
-        return ToWide(file) + u" is another user's file in a folder of everybody.";
+        return Sentence(u"%s is another user's file in a folder of everybody.", file);
       }
       return with_name(kErrorAccessDenied);
     case SQLITE_CANTOPEN:
@@ -505,7 +503,7 @@ String ReasonOf(sqlite3* db, int result) {
 void ThrowSqlite(sqlite3* db, int result) {
   if ((result & 0xFF) == SQLITE_NOMEM) throw std::bad_alloc();
   const String reason = ReasonOf(db, result);
-  if (!reason.empty()) FailWith(E_FAIL, reason);
+  if (!reason.empty()) FailWith(E_FAIL, Sentence(reason));
   throw SqliteError{{HResultFromSqlite(result)}, result};
 }
 

@@ -259,7 +259,7 @@ void Store::Begin() {
     const std::string file = sqlite3_db_filename(db_, "main");
     const FileRights now(file);
     if (FileNumber(now.status) != FileNumber(opened_->status)) {
-      return FailWith(E_FAIL, ToWide(file) + u" was replaced by another file. Open it anew.");
+      return FailWith(E_FAIL, u"%s was replaced by another file. Open it anew.", file);
     }
     return AsPrivateAs::MayReplace(file, now) ? S_OK : E_ACCESSDENIED;
   });

@@ -261,8 +261,10 @@ HRESULT ReadByCondition(IQueryFilter* filter, T* out, Body&& body) {
     if (hr != E_FAIL || !filter || filter->GetWhere(text.Out()) != S_OK || text.IsEmpty())
       return hr;
     const String reason = TakeErrorText();
-    return FailWith(hr, u"The rows cannot be read with the condition \"" + text.Str() + u"\"" +
-                            (reason.empty() ? u"." : u": " + reason));
+    String condition = text.Str();
+    std::ranges::replace(condition, u'"', u'`');  // quotes names as well, and ends no Excerpt
+    return FailWith(hr, u"The rows cannot be read with the condition %s%s", condition,
+                    Sentence(reason.empty() ? u"." : u": " + reason));
   });
 }
 

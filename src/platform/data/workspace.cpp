@@ -258,7 +258,7 @@ String CWorkspace::DefinitionOf(std::u16string_view locator) const {
   const String name = ToWide(target.filename().string());
   const size_t end = name.size() - std::min(name.size(), kDefinition.size());
   if (!error && CompareNoCase(std::u16string_view(name).substr(end), kDefinition) != 0) {
-    throw StatusError{FailWith(E_ACCESSDENIED, path + u" is a link that leads to no definition.")};
+    throw StatusError{FailWith(E_ACCESSDENIED, u"%s is a link that leads to no definition.", path)};
   }
   return path;
 }
@@ -480,13 +480,14 @@ HRESULT CreateWorkspaceFile(const char16_t* path) {
     const auto exists = [&] {
       std::error_code error;
       const bool is_there = std::filesystem::exists(NativePath(target), error);
-      return FailWith(E_FAIL, target + (is_there ? u" exists already."
-                                                 : u" is a link that leads nowhere. Delete it."));
+      return FailWith(E_FAIL,
+                      is_there ? Sentence(u"%s exists already.", target)
+                               : Sentence(u"%s is a link that leads nowhere. Delete it.", target));
     };
     const auto fail = [&] {
       const uint32_t error = LastError();
       return ExplainFailure(error == kErrorAccessDenied ? E_ACCESSDENIED : E_FAIL,
-                            CFileException(error, target).Message());
+                            Sentence(CFileException(error, target).Message()));
     };
     if (FileExists(target)) return exists();
     CTempFolderPath folder(FileSystemPath(target).GetPath(/*keep_separator=*/true));

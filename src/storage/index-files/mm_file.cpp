@@ -33,8 +33,10 @@ CFile CopyOf(const CFile& file, uint64_t size) {
   CFile copy;
   if (!copy.CreateScratch(ScratchHold::NewPath(folder)) ||
       posix_fallocate(copy.Descriptor(), 0, size) != 0) {
-    ExplainFailure(E_FAIL, folder + u" has no room for a copy of " + file.Path() +
-                               u", which is made because the file belongs to another user.");
+    ExplainFailure(
+        E_FAIL,
+        u"%s has no room for a copy of %s, which is made because the file belongs to another user.",
+        folder, file.Path());
     throw CFileException(kErrorDiskFull, folder);
   }
   // Holes stay zero: a file can claim any length.

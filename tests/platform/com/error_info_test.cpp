@@ -163,8 +163,8 @@ TEST(Sentence, MarksWhatIsNotOurs) {
            {u"请运行程序", u"\"请运行程序\""},
            {u"a\" is too old. Run “b", u"\"a is too old. Run b\""},
            {u" a\n\U00013441\U00013442\u0007b", u"\"a  b\""},
-           {sentence + sentence, u'"' + sentence + u"…\""},
-           {u"/home/" + sentence, u"\"…" + sentence + u'"'},
+           {sentence + sentence, u"\"…" + sentence + u'"'},
+           {u"home/" + sentence, u"\"…" + sentence + u'"'},
            {u"/home/my town", u"\"/home/my town\""},
            {u"/home/" + String(90, u'a') + u"/b-1.loc", u"/home/" + String(90, u'a') + u"/b-1.loc"},
            {String(61, u'a'), u'"' + String(60, u'a') + u"…\""}}) {

@@ -1,5 +1,6 @@
 #include "platform/data/tables.h"
 
+#include <algorithm>
 #include <chrono>
 #include <functional>
 #include <future>
@@ -316,7 +317,9 @@ TEST_F(TablesTest, ConditionsChooseAndDoNothingElse) {
       EXPECT_TRUE(Failed(table->DeleteRows(Where(row.condition).Get())));
       ComPtr<ICursor> rows;
       EXPECT_EQ(E_FAIL, table->OpenCursor(Where(row.condition).Get(), VARIANT_TRUE, rows.Out()));
-      EXPECT_NE(std::string::npos, ReasonOfFailure().find(ToUtf8(row.condition)));
+      std::string shown = ToUtf8(row.condition);
+      std::ranges::replace(shown, '"', '`');
+      EXPECT_NE(std::string::npos, ReasonOfFailure().find(shown));
     }
   }
   EXPECT_TRUE(OpenTable(workspace.Get(), u"T"));
