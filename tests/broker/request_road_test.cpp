@@ -708,7 +708,7 @@ TEST_P(TiersTest, SettingsAreCheckedAndTheRecognitionDataLoadedOnce) {
       EXPECT_THAT(ErrorText(), HasSubstr(ToUtf8(names_it(each.key))));
     }
   }
-  EXPECT_THAT(log->lines, testing::Contains(HasSubstr("'/no/such/folder' does not exist")));
+  EXPECT_THAT(log->lines, testing::Contains(HasSubstr("/no/such/folder does not exist")));
   Open();
   answers = {{u"One", {Found(u"PointAddress")}}};
   EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}}), "One: PointAddress (Grid One )");

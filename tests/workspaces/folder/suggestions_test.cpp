@@ -924,7 +924,7 @@ TEST(CustomSteps, FailWithTheFirstLocatorThatDoes) {
   const struct {
     const char* text;
     const char* reason;
-  } cases[] = {{"<custom_steps/>", "custom_steps.xml has no element <A>"},
+  } cases[] = {{"<custom_steps/>", "custom_steps.xml has no element A "},
                {"<custom_steps><A>", "custom_steps.xml, line 1"},
                {"<custom_steps><A><format_definition name='format_completer_label'>"
                 "<field_value ref='Tonw'/></format_definition></A></custom_steps>",
