@@ -129,8 +129,7 @@ bool LocWks::IsFromHere(ILocator* locator) {
   BString text, name;
   if (!place) return true;
   if (Succeeded(place->GetNameString(text.Out())) && text == kRemembered) return false;
-  if (Failed(OpenName(place.Get(), workspace.Out())))
-    return true;  // its folder was moved meanwhile
+  if (Failed(OpenName(place.Get(), workspace.Out()))) return false;
   Check(locator->GetName(name.Out()));
   // The default workspace has locators of two folders: that of this one counts.
   const auto folder_in = [&](ILocatorWorkspaceImpl* files) {

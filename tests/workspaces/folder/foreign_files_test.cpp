@@ -329,6 +329,8 @@ TEST_F(ForeignFiles, AreNotSavedOverALocatorOfTheUser) {
   EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("To change Streets in "));
   EXPECT_EQ(before, Everything());
   EXPECT_EQ(S_OK, LocatorWorkspace::Open(folder / u"link")->SaveLocator(sent.Get()));
+  fs::remove_all(folder.Native() + "/sent");
+  EXPECT_EQ(E_INVALIDARG, workspace->SaveLocator(sent.Get()));
 
   ASSERT_EQ(S_OK, workspace->GetLocatorWorkspaceName(place.Out()));
   ASSERT_EQ(S_OK, sent.As<ILocatorDatasetImpl>()->SetLocatorWorkspaceName(place.Get()));
