@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "composite/composite_locator.h"
-#include "engine/definition/failures.h"
 #include "locators/base/magic_key.h"
 #include "locators/base/request_failures.h"
 #include "module/values/properties.h"
@@ -150,7 +149,7 @@ ConvertedMatch CompositeLocator::ConvertMatch(const WL& participant, const Mappi
     VARIANT_BOOL is_empty = VARIANT_TRUE;
     if (!shape || Failed(shape->IsEmpty(&is_empty)) || is_empty) return {};
     // Coordinates of another reference would stand for another place.
-    if (!IsDone(ConformShape(shape.Get()))) return {};
+    if (Failed(ConformShape(shape.Get()))) return {};
     converted.has_place = true;
   }
   converted.match = Rename(participant, output, match);
@@ -166,7 +165,7 @@ void CompositeLocator::AddParticipantCandidates(const WL& participant, const Map
     Variant value;
     candidate->GetProperty(u"Shape", value.Out());
     const auto shape = ObjectOf<IGeometry>(value);
-    if (shape && !IsDone(ConformShape(shape.Get()))) continue;
+    if (shape && Failed(ConformShape(shape.Get()))) continue;
     const ComPtr<IPropertySet> copy = Rename(participant, output, candidate.Get());
     Check((*result)->Add(copy.Get()));
     if (std::exchange(is_first, false)) LogMatchResult(copy.Get(), participant.locator_name);
@@ -210,8 +209,8 @@ HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice&
       }
       const std::vector<ParticipantAnswer> answers = AskAll(kind, group, choice, CanUseThreads());
       for (size_t i = 0; i < group.size(); ++i) {
-        HRESULT status = answers[i].status;
-        if (Succeeded(status)) status = Guard([&] { take(group[i], answers[i]); });
+        const HRESULT status = answers[i].status;
+        if (Succeeded(status)) take(group[i], answers[i]);
         // Nor is a failure one of the request when there is a match: others have been asked only for a
         // better one. A list would lack what the participant has.
         const bool has_answer = best.HasMatch() && kind.result != RequestKind::kCandidates;

@@ -10,7 +10,6 @@
 #include "locators/base/magic_key.h"
 #include "module/values/objects.h"
 #include "platform/com/failure.h"
-#include "platform/geometry/coordinate_system.h"
 
 namespace Vrel {
 
@@ -282,22 +281,18 @@ TEST_P(Requests, AnswersHaveAllowedTypesAndTheReferenceOfTheComposite) {
   EXPECT_EQ(At(u"Points").types, "Postal");
 }
 
-// Where none of its places can be converted, "no match" would be said of addresses that are there.
-TEST_P(Requests, AParticipantInAnotherWorldIsToldOf) {
+// Whose own places mean nothing elsewhere.
+TEST_P(Requests, APlantsOwnSystemHidesNoAnswerOfTheNextOne) {
+  At(u"Plant").find = [](IPropertySet*) {
+    auto match = Match(u"Hall 1");
+    const ComPtr<IPoint> place = NewPoint(10, 48, u"LOCAL_CS[\"Plant\",UNIT[\"Meter\",1]]");
+    match->SetProperty(u"Shape", Variant(place));
+    return Answers{match};
+  };
   Answer(u"Points", {u"Elm"});
-  const ComPtr<IPropertySet> definition = Definition({u"Points"});
-  definition->SetProperty(u"CL.SR.Descr", Variant(u"LOCAL_CS[\"Plant\",UNIT[\"Meter\",1]]"));
-  Use(definition.Get());
-  const String reason = u"A place cannot be converted from its coordinate system to another one.";
-  ComPtr<IPropertySet> match;
-  EXPECT_EQ(Candidates(), " 80070032");
-  EXPECT_EQ(TakeErrorText(), reason);
-  EXPECT_EQ(composite->GeocodeAddress(NewPropertySet().Get(), match.Out()), kNoConversion);
-  EXPECT_EQ(TakeErrorText(), reason);
-  ComPtr<IRowMatcher> rows;
-  ASSERT_EQ(composite->NewRowMatcher(rows.Out()), S_OK);
-  EXPECT_EQ(rows->MatchRow(NewPropertySet().Get(), nullptr, match.Out()), kNoConversion);
-  EXPECT_FALSE(match) << "it ends the table";
+  Define({u"Plant", u"Points"});
+  EXPECT_EQ(Geocode({}), "Points: Elm");
+  EXPECT_EQ(Candidates(), "Points: Elm");
 }
 
 TEST_P(Requests, ParticipantsWithoutAnInterfaceAreAskedAnotherWay) {

@@ -15,8 +15,6 @@
 #include <string>
 #include <string_view>
 
-#include "platform/com/com.h"
-
 struct PJconsts;
 
 namespace Vrel {
@@ -55,16 +53,10 @@ bool AreEquivalent(const SystemPtr& a, const SystemPtr& b);
 // Version 1 or 2, as other tools read it; empty when PROJ cannot say it so.
 std::string WellKnownText(const SystemPtr& system, int version);
 
-// The answer where none exists between two systems. Whoever skips places that cannot be converted has to pass it on: that
-// would be all of them.
-inline constexpr HRESULT kNoConversion = HRESULT(0x80070032);
-
 class Conversion {
  public:
   // Equivalent systems: coordinates are to be left alone, to the bit.
   bool ChangesNothing() const { return equivalent_; }
-  // Whether there is one between the systems.
-  bool IsThere() const { return operation_ || equivalent_; }
   // False, and both unchanged, when the position cannot be converted.
   bool Convert(double* x, double* y) const;
   // 180 degrees in units of a geographic target; 0 for other targets.
@@ -72,7 +64,7 @@ class Conversion {
 
  private:
   friend class ProjStore;
-  PJconsts* operation_ = nullptr;
+  PJconsts* operation_ = nullptr;  // null: none exists between the systems
   double half_turn_ = 0;
   bool equivalent_ = false;
 };

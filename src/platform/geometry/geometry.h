@@ -101,7 +101,7 @@ struct IGeometry : IUnknown {
   // Converts the coordinates in place and takes the target as reference; z and m stay.
   //   equivalent systems, no or the unknown reference here: every coordinate stays to the bit
   //   null or unknown target: nothing changes
-  //   a vertex that cannot be converted: E_FAIL, and any vertex: 0x80070032. Nothing changes
+  //   a vertex that cannot be converted: E_FAIL, nothing changes
   virtual HRESULT Project(ISpatialReference* target) = 0;
   virtual HRESULT GetGeometryType(int32_t* out) = 0;  // a Type
   virtual HRESULT GetEnvelope(IEnvelope** out) = 0;   // a new one with the same reference

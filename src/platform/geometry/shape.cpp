@@ -23,7 +23,7 @@ HRESULT Shape::ProjectTo(ISpatialReference* target) {
     HRESULT hr = Guard([&] {
       const Conversion* conversion = FindConversion(*from, to->system());
       if (conversion->ChangesNothing() || Convert(*conversion)) return S_OK;
-      return FailWith(conversion->IsThere() ? E_FAIL : kNoConversion,
+      return FailWith(E_FAIL,
                       u"A place cannot be converted from its coordinate system to another one.");
     });
     if (Failed(hr)) return hr;

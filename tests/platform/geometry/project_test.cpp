@@ -81,7 +81,7 @@ TEST(Project, FailsWithoutATraceWhenAVertexCannotBeConverted) {
   // A plant's own system has no place on the earth.
   ComPtr<IPoint> point =
       MakePoint(10, 50, MakeSpatialReference(u"LOCAL_CS[\"Plant\",UNIT[\"Meter\",1]]"));
-  EXPECT_EQ(point->Project(wgs84.Get()), HRESULT(0x80070032));
+  EXPECT_EQ(point->Project(wgs84.Get()), E_FAIL);
   EXPECT_EQ(XY(point), (std::vector<double>{10, 50}));
   // The failure is not remembered.
   ComPtr<IPoint> good = MakePoint(10, 50, wgs84);
