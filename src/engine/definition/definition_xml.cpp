@@ -17,7 +17,7 @@ String PlaceOf(IXMLDOMNode* element) {
     if (Failed(node->nodeType(&type)) || type == IXMLDOMNode::kDocument) break;
     BString step, name;
     node->nodeName(step.Out());
-    String text = step.Str();
+    String text = Excerpt(step.View());
     for (const char16_t* key : {u"name", u"ref", u"base_ref"}) {
       if (node->getAttribute(key, name.Out()) != S_OK) continue;
       text += u"(" + Excerpt(name.View()) + u")";
