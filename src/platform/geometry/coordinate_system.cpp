@@ -284,15 +284,17 @@ std::string ProjText(std::u16string_view text) {
   return result;
 }
 
-// For a text that PROJ has written: whether a grid has a "/", as in "nadgrids=@data/../grid", or in quotes. PROJ's own have
-// none, but names and remarks do, which stand behind a bracket or a blank.
+// For a text that PROJ has written: whether a file has a "/", as in PARAMETERFILE["grid","data/../grid"] or
+// "nadgrids=@data/../grid". PROJ's own have none, but names and remarks do.
 bool NamesFile(std::string_view text) {
-  char before = 0, last = 0;
-  for (const char unit : text) {
-    if (unit == '"' && last != '"') before = last == '=' ? ',' : last;
-    if (before != ',' && (unit == '=' || unit == ' ')) before = unit;
-    if (unit == '/' && (before == ',' || before == '=')) return true;
-    last = unit;
+  bool is_quoted = false, is_file = false;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (is_file && text[i] == '/') return true;
+    is_quoted ^= text[i] == '"';
+    if (!is_quoted && (text[i] == ' ' || text[i] == '[' || text[i] == ']')) is_file = false;
+    for (const char* before : {"PARAMETERFILE[", "grids=", "file=", "model=", "init="}) {
+      is_file |= text.substr(0, i + 1).ends_with(before);
+    }
   }
   return false;
 }

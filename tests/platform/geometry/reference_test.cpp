@@ -123,6 +123,7 @@ TEST(Reference, NamesNoFileAndNoServer) {
         shifted + u"\n\t\"http://localhost/g.gsb\"]]]",
         shifted + u"\v“http://localhost/g.gsb”]]]",  // PROJ takes these quotes, too
         shifted + u"\"/net/host/g.gsb\"]]]", shifted + u"\"sent =/../../g.gsb\"]]]",
+        shifted + u"\"sent\"\"] [/../../g.gsb\"]]]",
         bessel + u"+nadgrids=@sent/../../net/host/g.gsb", bessel + u"+geoidgrids=~/g.gtx",
         bessel + u"+nadgrids=g.gsb,/net/host/g.gsb",
         bessel + u"+nadgrids=@http://localhost/g.tif"}) {
@@ -139,6 +140,16 @@ TEST(Reference, NamesNoFileAndNoServer) {
     known.push_back(text);
     known.push_back(kWgs84Text);
   }
+}
+
+TEST(Reference, TakesNoNameForAFile) {
+  const String town =
+      u"PROJCS[\"Town grid (scale=1/1000)\",GEOGCS[\"WGS 84\",DATUM[\"WGS_1984\","
+      u"SPHEROID[\"WGS 84\",6378137,298.257223563]],PRIMEM[\"Greenwich\",0],"
+      u"UNIT[\"degree\",0.0174532925199433]],PROJECTION[\"Mercator_1SP\"],UNIT[\"metre\",1],"
+      u"AUTHORITY[\"Town\",\"grid/3\"]]";
+  const auto point = MakePoint(0, 0, MakeSpatialReference(town.c_str()));
+  EXPECT_EQ(point->Project(MakeSpatialReference(kWgs84Text).Get()), S_OK);
 }
 
 // They may be closed: that a colleague's locator needs a grid changes no place.
