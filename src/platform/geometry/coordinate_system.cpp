@@ -136,8 +136,8 @@ class ProjStore {
   }
 
   static std::string& OwnFolders() {  // of PROJ: ":/first:/second:"
-    static std::string folders = ':' + std::string(proj_info().searchpath) + ':';
-    return folders;
+    static auto* const folders = new std::string(':' + std::string(proj_info().searchpath) + ':');
+    return *folders;
   }
   PJ_CONTEXT* context() { return context_.get(); }
 

@@ -191,6 +191,19 @@ TEST(Reference, ReadsGridsFromProjsFoldersOnly) {
   });
 }
 
+TEST(Reference, IsFoundWhileStaticObjectsAreDestroyed) {
+  InNewProcess([] {
+    setenv("PROJ_DATA", "/own/folder/of/proj", 1);
+    struct Late {
+      ~Late() {
+        if (!MakeSpatialReference(u"+proj=merc +nadgrids=/own/folder/of/proj/grid")) _exit(2);
+      }
+    };
+    static const Late late;
+    EXPECT_TRUE(MakeSpatialReference(u"+proj=merc +nadgrids=grid"));
+  });
+}
+
 // PROJ follows descriptions within descriptions by recursion.
 TEST(Reference, RefusesEndlessDescriptions) {
   constexpr int kLevels = 100'000;
