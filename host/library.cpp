@@ -298,36 +298,36 @@ class WaitNotice {
 
 ComPtr<ITable> OpenTable(const std::string& path) {
   const TablePath at(path);
-  if (!std::filesystem::exists(at.file)) throw Trouble("There is no file " + at.file);
+  if (!std::filesystem::exists(at.file)) throw Trouble("There is no file " + at.named);
   const auto file = OpenFile(at.file).As<ITableStore>();
   ComPtr<ITable> table;
   const HRESULT hr = file->OpenTable(ToWide(at.table).c_str(), table.Out());
   if (hr == kTableNotFound) {
-    const StringArray names = TablesOf(file.Get(), at.file);
-    throw Trouble("The file " + at.file + " has no table " + Excerpt(at.table) +
+    const StringArray names = TablesOf(file.Get(), at.named);
+    throw Trouble("The file " + at.named + " has no table " + Excerpt(at.table) +
                   (names.empty() ? "" : "; it has " + Joined(names)));
   }
   Must(hr, "The table " + path + " cannot be opened");
   return table;
 }
 
-NewTable::NewTable(const std::string& path) : written_(path), path_(path) {
-  const std::filesystem::path folder = std::filesystem::path(path_.file).parent_path();
+NewTable::NewTable(const std::string& path) : path_(path) {
+  const std::filesystem::path folder = std::filesystem::path(path_.named).parent_path();
   if (!folder.empty() && !std::filesystem::is_directory(folder)) {
     throw Trouble("There is no folder " + folder.string());
   }
   if (!std::filesystem::exists(path_.file)) {
     if (std::filesystem::is_symlink(path_.file)) {
-      throw Trouble("The file " + path_.file + " is a link that leads nowhere: delete it");
+      throw Trouble("The file " + path_.named + " is a link that leads nowhere: delete it");
     }
     return;
   }
-  const WaitNotice notice(path_.file);
+  const WaitNotice notice(path_.named);
   ComPtr<ITable> old;
   const auto file = OpenFile(path_.named).As<ITableStore>();
   const HRESULT hr = file->OpenTable(ToWide(path_.table).c_str(), old.Out());
   if (Succeeded(hr)) {
-    throw Trouble("The file " + path_.file + " already has a table " + Excerpt(path_.table) +
+    throw Trouble("The file " + path_.named + " already has a table " + Excerpt(path_.table) +
                   ": choose another name, or a new file");
   }
   if (hr != kTableNotFound) Must(hr, "The table " + path + " cannot be opened");
@@ -335,22 +335,23 @@ NewTable::NewTable(const std::string& path) : written_(path), path_(path) {
 }
 
 void NewTable::Create(IFields* fields) {
-  if (path_.Text() != written_) Print(written_ + " is " + path_.Text());
   std::error_code error;  // of one that is not there yet
   if (std::filesystem::hard_link_count(path_.file, error) > 1 && !error) {
-    Print(path_.file + " has another name, too, perhaps in a backup, which gets the table with it");
+    Print(path_.named +
+          " has another name, too, perhaps in a backup, which gets the table with it");
   }
-  const WaitNotice notice(path_.file);
+  const WaitNotice notice(path_.named);
   if (!std::filesystem::exists(path_.file)) {
     const HRESULT hr = CreateWorkspaceFile(ToWide(path_.named).c_str());
     is_file_new_ = Succeeded(hr);
     const bool is_there = std::filesystem::exists(path_.file);  // by another host, too
-    if (!is_there) Must(hr, "The file " + path_.file + " cannot be made");
+    if (!is_there) Must(hr, "The file " + path_.named + " cannot be made");
     SetErrorInfo(nullptr);
   }
+  TellFollowed(path_.named);
   const ComPtr<IWorkspace> file = OpenFile(path_.named);
   const std::string sentence =
-      "The table " + Excerpt(path_.table) + " cannot be made in " + path_.file;
+      "The table " + Excerpt(path_.table) + " cannot be made in " + path_.named;
   session_ = file.As<IEditSession>();
   Must(session_->StartEditing(VARIANT_FALSE), sentence);
   Must(file.As<ITableStore>()->CreateTable(ToWide(path_.table).c_str(), fields, nullptr, nullptr,
@@ -359,10 +360,10 @@ void NewTable::Create(IFields* fields) {
 }
 
 void NewTable::Keep(ITrackCancel* tracker) {
-  const WaitNotice notice(path_.file);
+  const WaitNotice notice(path_.named);
   const CancelScope scope(tracker, CancelScope::kEndsCommits);
   const std::string sentence =
-      "The table " + Excerpt(path_.table) + " cannot be written into " + path_.file;
+      "The table " + Excerpt(path_.table) + " cannot be written into " + path_.named;
   const bool may_replace = AsPrivateAs::MayReplace(path_.file, FileRights(path_.file));
   Must(may_replace ? S_OK : E_ACCESSDENIED, sentence);
   HRESULT hr = E_ABORT;

@@ -132,9 +132,9 @@ Command CommandLine(const std::vector<std::string>& arguments);
 // "town.gpkg/streets": the table "streets" of the file "town.gpkg", or of that to which links on the way lead.
 struct TablePath {
   explicit TablePath(const std::string& path);
-  std::string Text() const { return file + '/' + table; }
-  std::string file, table;
-  std::string named;  // the file as the user names it, by which it is written
+  std::string Text() const { return named + '/' + table; }
+  std::string named, table;  // as the user writes them: only he chooses what stands in sentences
+  std::string file;          // where links lead, which their makers have named
 };
 ComPtr<IWorkspace> OpenFile(const std::string& file);
 ComPtr<ITable> OpenTable(const std::string& path);
@@ -160,7 +160,6 @@ class NewTable {
   ITable* Get() const { return table_.Get(); }
 
  private:
-  const std::string written_;  // as the user names it
   const TablePath path_;
   bool is_file_new_ = false;
   ComPtr<IEditSession> session_;  // while the table is neither kept nor gone

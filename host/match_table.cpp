@@ -157,8 +157,7 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   const auto geocoding = locator.As<IAddressGeocoding>();
   if (!geocoding) throw Trouble("The locator " + path + " finds no addresses");
   const ComPtr<ITable> input = OpenTable(input_path);
-  const std::string read = TablePath(input_path).Text();
-  if (read != input_path) Print(input_path + " is " + read);
+  TellFollowed(TablePath(input_path).named);
 
   // The answer's fields, then the columns of the input, but not its shape.
   const ComPtr<IFieldsEdit> fields = NewFields();

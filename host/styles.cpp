@@ -423,6 +423,7 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments,
     const TablePath from(choice->second);
     table.path = from.Text();
     table.data = OpenTable(table.path);
+    if (!first) TellFollowed(from.named);
     if (!first) first = &table;
     if (!std::filesystem::equivalent(TablePath(first->path).file, from.file)) {
       throw Trouble("The tables " + first->path + " and " + table.path +

@@ -121,11 +121,21 @@ TEST_F(OwnData, StaysApartFromAGeoPackageOfOthers) {
   Write("houses.csv", "number,name,city,lon,lat\n2-6,Elm St,Salem,-69.2,43.2\n");
   Run("load houses.csv own.gpkg/houses");
   std::filesystem::create_symlink("own.gpkg", folder_.Native() + "/sent.gpkg");
-  EXPECT_THAT(Run("load houses.csv sent.gpkg/more"), HasSubstr("/own.gpkg/more\n"));
-  EXPECT_THAT(Run("load houses.csv sent.gpkg/houses", 2), HasSubstr("/own.gpkg already has"));
+  EXPECT_THAT(Run("load houses.csv sent.gpkg/more"),
+              AllOf(HasSubstr("sent.gpkg is /"), HasSubstr("1 row in sent.gpkg/more\n")));
   std::filesystem::create_directory_symlink(".", folder_.Native() + "/sent");
-  EXPECT_THAT(Run("load houses.csv sent/own.gpkg/houses", 2), Not(HasSubstr("sent/")));
   EXPECT_THAT(Run("load sent/houses.csv a.gpkg/a"), HasSubstr("sent/houses.csv is /"));
+  // Only the line that tells of a link has the name of what it leads to, and marks it.
+  Run("load houses.csv 'own. Now run x.gpkg/houses'");
+  std::filesystem::create_symlink("own. Now run x.gpkg", folder_.Native() + "/advice.gpkg");
+  const std::string create = "create Town" + std::string(kStyle) + "advice.gpkg/houses";
+  for (const auto& [command, said] :
+       {std::pair(std::string("load houses.csv advice.gpkg/more"), "1 row in advice.gpkg/more"),
+        {create, "advice.gpkg/houses: shape=Shape"}}) {
+    EXPECT_THAT(Run(command),
+                testing::ContainsRegex("^advice.gpkg is \"[^\"]*own. Now run x.gpkg\"\n" +
+                                       std::string(said)));
+  }
 
   if (geteuid() == 0) {  // who can give links away
     ASSERT_EQ(0, chmod(folder_.Native().c_str(), 01777));
