@@ -244,7 +244,8 @@ HRESULT ReadLocatorFile(const String& path, LocatorFileHeader* header, IProperty
     has_zero |= pair.second.find(u'\0') != String::npos;
     if (properties) pairs.push_back(std::move(pair));  // a list needs none
   });
-  if (read.name.empty() || read.category.empty() || kind == kUnknown || has_zero) return E_FAIL;
+  if (!FileSystemPath::IsPlainName(read.name)) return E_FAIL;  // as the "Name" of the file ".loc"
+  if (read.category.empty() || kind == kUnknown || has_zero) return E_FAIL;
   read.is_style = kind == kStyle;
   *header = std::move(read);
   if (!properties) return S_OK;

@@ -133,6 +133,7 @@ TEST_F(LocatorFileTest, ReadsWhatPeopleWrite) {
       {u"E.loc", "Description = A", E_FAIL, {}},
       {u"F.loc", "", E_FAIL, {}},
       {u"G.loc", {"Category = A\nPath = x\0y", 23}, E_FAIL, {}},
+      {u".loc", "Name = ../own/H\nCategory = A", E_FAIL, {}},
   };
   for (const auto& each : cases) {
     const String file = folder / each.file;
