@@ -172,9 +172,10 @@ void MakeMistakes(const SharedFolder& folder) {
        }},
       {"a style that is not there", kLocatorNotFound, "There is no style Sample in ",
        [&] { return styles->GetLocatorStyle(u"Sample", no_style.Out()); }},
-      {"a style that cannot be read", kLocatorNotFound, "The styles of bad.lot.xml cannot be read",
+      {"a style that cannot be read", kLocatorNotFound,
+       "The styles of \"very. bad.lot.xml\" cannot be read: ",
        [&] {
-         WriteWholeFile(folder / u"Locators/bad.lot.xml", "<locators>");
+         WriteWholeFile(folder / u"Locators/very. bad.lot.xml", "<locators>");
          return styles->GetLocatorStyle(u"Sample", no_style.Out());
        }},
       {"data that are no table", E_FAIL, "Reference data have to be a table",

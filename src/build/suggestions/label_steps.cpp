@@ -44,7 +44,7 @@ struct LabelLess {
 void SuggestionSteps::ReadLabels(const SLocatorInfo& locator, IUnknown* opened,
                                  const LabelOptions& options) {
   const Geocoding::CallTrace trace("IndexBuilder::_DumpLabels", log_);
-  const auto fail = [&](HRESULT hr, const String& text) {
+  const auto fail = [&](HRESULT hr, const Sentence& text) {
     LogLine(log_, Geocoding::kLogHigh, u"%s", text);
     throw StatusError{FailWith(hr, text)};
   };
@@ -53,7 +53,7 @@ void SuggestionSteps::ReadLabels(const SLocatorInfo& locator, IUnknown* opened,
   };
   Log(u"Locator %s begin dumping labels", locator.name);
   const auto source = QueryFor<IRecordLabels>(opened);
-  if (!source) fail(E_FAIL, u"Locator " + locator.name + u" does not support address extraction");
+  if (!source) fail(E_FAIL, {u"Locator %s does not support address extraction", locator.name});
   if (const auto memory = QueryFor<ILocatorMemMgr>(opened)) {
     Check(memory->SetMaxIndexCacheMemoryKB(SLocatorInfo::kIndexMemoryKB));
   }
@@ -61,7 +61,7 @@ void SuggestionSteps::ReadLabels(const SLocatorInfo& locator, IUnknown* opened,
   if (!locator.shown_texts_file.empty()) {
     shown_texts.Open(locator.shown_texts_file, CCompFileStream::kComponentWords);
     if (shown_texts.Read(64) != locator.record_count) {
-      fail(E_FAIL, u"The file " + locator.shown_texts_file + u" has not one line for each record.");
+      fail(E_FAIL, {u"The file %s has not one line for each record.", locator.shown_texts_file});
     }
     shown_texts.Read(64);
   }
@@ -85,10 +85,11 @@ void SuggestionSteps::ReadLabels(const SLocatorInfo& locator, IUnknown* opened,
                          text_or_null(options.format), ToVariantBool(options.trim_spaces), receive);
   if (Failed(hr)) {
     const String reason = TakeErrorText();
-    fail(hr, u"!!! Failed to extract addresses." + (reason.empty() ? u"" : u' ' + reason));
+    fail(hr,
+         Sentence(u"!!! Failed to extract addresses." + (reason.empty() ? u"" : u' ' + reason)));
   }
   if (record != locator.record_count) {
-    fail(E_FAIL, u"The index of the locator " + locator.name + u" ends before its last record.");
+    fail(E_FAIL, {u"The index of the locator %s ends before its last record.", locator.name});
   }
   Log(u"Locator %s has %u zero lines of %u total", locator.name, empty, locator.record_count);
   if (empty > 0) tracker_.ShowMessage(u"Warning on dumping labels - zero lines");

@@ -39,9 +39,8 @@ void ReadLocatorIndex(const SLocatorInfo& locator,
     index->SetMemoryBudget(uint64_t{SLocatorInfo::kIndexMemoryKB} << 10);
     read(*index);
   } catch (const CException& error) {
-    throw StatusError{ExplainFailure(
-        E_FAIL,
-        u"The locator " + locator.name + u" cannot be read for suggestions. " + error.Message())};
+    throw StatusError{ExplainFailure(E_FAIL, u"The locator %s cannot be read for suggestions. %s",
+                                     locator.name, Sentence(error.Message()))};
   }
 }
 

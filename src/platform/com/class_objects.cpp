@@ -120,7 +120,7 @@ HRESULT AskModule(const GUID& clsid, const GUID& iid, void** out) {
   if (missing) return CLASS_E_CLASSNOTAVAILABLE;
   // Where it was, as below /tmp, somebody else may have put another one by now.
   if (!IsFromFriends(file) || !IsFromFriends(file.parent_path())) {
-    return FailWith(E_ACCESSDENIED, u"The library " + path + u" belongs to somebody else.");
+    return FailWith(E_ACCESSDENIED, u"The library %s belongs to somebody else.", path);
   }
   void* module = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
   void* entry = module ? dlsym(module, "DllGetClassObject") : nullptr;

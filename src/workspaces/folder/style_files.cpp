@@ -41,9 +41,8 @@ std::vector<ComPtr<ILocator>> StyleFiles::Read(const String& path) {
   if (hr == E_OUTOFMEMORY) ThrowStatus(hr);
   if (Failed(hr) || !styles) {
     const String why = TakeErrorText();
-    const String name = FileSystemPath(path).GetName();
-    faults_.push_back(u"The styles of " + name + u" cannot be read" +
-                      (why.empty() ? String(u".") : u": " + why));
+    faults_.push_back(Sentence(u"The styles of %s cannot be read%s", FileSystemPath(path).GetName(),
+                               Sentence(why.empty() ? u"." : u": " + why)));
     return found;
   }
   for (const ComPtr<IUnknown>& style : ItemsOf(styles.Get())) {
