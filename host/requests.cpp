@@ -101,13 +101,13 @@ void PrintAnswer(IPropertySet* answer) {
     Must(point->Project(MakeSpatialReference(kWgs84Text).Get()),
          "The place of this address cannot be told in degrees");
   }
-  std::string line;
-  if (point && point->GetXY(&x, &y) == S_OK) line = ToUtf8(Format("%.6f %.6f", x, y));
+  const bool has_place = point && point->GetXY(&x, &y) == S_OK;
+  std::string line = has_place ? ToUtf8(Format("%.6f %.6f", x, y)) : "answered without a place";
   for (const char16_t* name : {u"Addr_type", u"Status", u"Score"}) {
     const std::string text = TextOf(answer, name);
     if (!text.empty()) line += "  " + ToUtf8(name) + ' ' + text;
   }
-  PrintBelow(line.empty() ? "without a place" : line);
+  PrintBelow(line);
 }
 
 }  // namespace
