@@ -64,14 +64,14 @@ Store::Store(sqlite3* db) : db_(db) {
 Store::~Store() { sqlite3_close_v2(db_); }
 
 std::shared_ptr<Store> Store::Connect(const std::string& path, int flags) {
+  const auto locks = KeepLocksOf(path);
   sqlite3* db = nullptr;
   int result = OpenSqlite(path.c_str(), flags | SQLITE_OPEN_FULLMUTEX, &db);
   if (!db) throw std::bad_alloc();
   auto store = std::make_shared<Store>(db);  // closes it from now on
+  store->locks_ = locks;
   if (result != SQLITE_OK) ThrowSqlite(db, result);
-  if (path.empty()) return store;
-  store->held_.Open(ToWide(path), FileMode::kRead);
-  store->opened_ = std::make_unique<FileRights>(path);
+  if (!path.empty()) store->opened_ = std::make_unique<FileRights>(path);
   return store;
 }
 

@@ -120,7 +120,7 @@ class Store {
   static int Authorize(void* store, int action, const char*, const char*, const char*, const char*);
 
   sqlite3* db_;
-  CFile held_;                                // keeps the process SQLite's locks
+  std::shared_ptr<void> locks_;               // KeepLocksOf
   std::unique_ptr<const FileRights> opened_;  // none for a temporary file
   bool is_only_read_ = false;                 // for those who have led there may do no more
   std::shared_ptr<Transaction> transaction_;  // the open one

@@ -108,20 +108,25 @@ bool CheckMaker(bool is_reliable, const std::string& path) {
 }
 
 // SQLite's locks belong to the process, which loses them with the first descriptor of the file that it closes. So one that
-// has read a database stays open while anybody has a lock on it, if only that of a CFile, and serves the next reader.
+// has read a database stays open while anybody has such a lock, or this process may take one, and serves the next reader.
 struct LockedFiles {
   static LockedFiles& All() {
     static auto* const all = new LockedFiles;  // static objects read files, too
     return *all;
   }
+  // Needs the lock until the file is closed or kept.
+  bool MustStay(int file) const {
+    struct stat status = {};
+    fstat(file, &status);
+    struct flock place = {F_WRLCK, SEEK_SET, /*l_start=*/1, /*l_len=*/kLockOfCFile - 1,
+                          /*l_pid=*/0};
+    return databases.contains({status.st_dev, status.st_ino}) ||
+           (fcntl(file, F_OFD_GETLK, &place) == 0 && place.l_type != F_UNLCK);
+  }
   std::mutex lock;
   std::vector<OwnedFile> files;
+  std::multiset<std::pair<dev_t, ino_t>> databases;  // that this process has open
 };
-
-bool HasLocks(int file) {
-  struct flock place = {F_WRLCK, SEEK_SET, /*l_start=*/1, /*l_len=*/0, /*l_pid=*/0};
-  return fcntl(file, F_OFD_GETLK, &place) == 0 && place.l_type != F_UNLCK;
-}
 
 OwnedFile TakeLocked(const std::string& path, const struct stat& wanted) {
   LockedFiles& all = LockedFiles::All();
@@ -147,13 +152,16 @@ bool KeepLocked(OwnedFile* file) {
                      pread(*file, start, sizeof(start), 0) == sizeof(start) &&
                      memcmp(start, kDatabase, sizeof(start)) == 0;
   if (!reads) return false;
-  struct flock own = {F_UNLCK, SEEK_SET, kLockOfCFile, /*l_len=*/1, /*l_pid=*/0};
-  fcntl(*file, F_OFD_SETLK, &own);
   LockedFiles& all = LockedFiles::All();
   const std::lock_guard turn(all.lock);
-  Guard([&] { all.files.push_back(std::move(*file)); });
-  file->Release();  // without memory, too
-  std::erase_if(all.files, [](const OwnedFile& each) { return !HasLocks(each); });
+  std::erase_if(all.files, [&](const OwnedFile& each) { return !all.MustStay(each); });
+  if (all.MustStay(*file)) {
+    struct flock own = {F_UNLCK, SEEK_SET, kLockOfCFile, /*l_len=*/1, /*l_pid=*/0};
+    fcntl(*file, F_OFD_SETLK, &own);
+    Guard([&] { all.files.push_back(std::move(*file)); });
+    file->Release();  // without memory, too
+  }
+  *file = -1;
   return true;
 }
 
@@ -205,8 +213,6 @@ int LockByte(int file, bool alone, off_t byte) {
 // A file system without locks leaves the file open to everybody.
 bool Lock(int file, bool alone) {
   const int result = LockByte(file, alone, kLockOfCFile);
-  // Whoever has not seen this lock yet has closed his descriptor when the next one is taken.
-  const std::lock_guard turn(LockedFiles::All().lock);
   return result == 0 || (errno != EAGAIN && errno != EACCES) || Fail(kErrorSharing);
 }
 
@@ -355,6 +361,19 @@ bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most, 
 
 OwnedFile OpenToRead(const std::string& native_path) {
   return OpenNative(native_path, O_RDONLY, 0);
+}
+
+std::shared_ptr<void> KeepLocksOf(const std::string& native_path) {
+  struct stat status = {};
+  stat(native_path.c_str(), &status);
+  LockedFiles& all = LockedFiles::All();
+  std::unique_lock turn(all.lock);
+  const auto database = all.databases.emplace(status.st_dev, status.st_ino);
+  turn.unlock();
+  return {nullptr, [&all, database](void*) {
+            const std::lock_guard turn(all.lock);
+            all.databases.erase(database);
+          }};
 }
 
 namespace {

@@ -53,6 +53,9 @@ bool CopyFile(std::u16string_view from, std::u16string_view to);
 bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most,
                    NamedBy* by = nullptr);
 constexpr uint64_t kLargestDocument = 64 << 20;  // a limit for XML files and lists
+// For a database: from before SQLite opens it until it has closed it. Else a CFile that reads the file could end the locks
+// that SQLite takes.
+std::shared_ptr<void> KeepLocksOf(const std::string& native_path);
 // Replaces the whole file, or makes it: the bytes are on the disk, or a failure leaves the old file
 // as it was. Never seen half written. Keeps the old file's rights and, where the user may, owner
 // and group; refuses one that is read-only. A link gives way to the new file: nothing is written where it

@@ -782,12 +782,14 @@ TEST(CFile, ReadingLeavesTheProcessItsLocks) {
     EXPECT_TRUE(CFile().Open(path, FileMode::kUpdate)) << "no reader is left";
   }
   lock(F_SETLK, F_UNLCK);
+  CFile other;  // its lock counts as one of another process
+  EXPECT_TRUE(other.Open(path, FileMode::kRead));
   for (const int kept : {1, 0}) {
-    CFile store;  // which may lock it at any time
+    // A store may lock it at any time.
+    const auto store = kept ? KeepLocksOf(NativePath(path)) : nullptr;
     std::string bytes;
-    EXPECT_TRUE(kept == 0 || store.Open(path, FileMode::kRead));
     EXPECT_TRUE(ReadWholeFile(path, &bytes));
-    EXPECT_EQ(before + 2 * kept, count_open());
+    EXPECT_EQ(before + 1 + kept, count_open());
   }
 }
 
