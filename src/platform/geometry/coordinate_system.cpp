@@ -67,9 +67,8 @@ struct ProjFiles {
   static CFile& FileOf(PROJ_FILE_HANDLE* handle) { return *reinterpret_cast<CFile*>(handle); }
 
   static bool IsOwn(const char* path, void* own_folders) {
-    const std::string folder = ':' + std::filesystem::path(path).parent_path().string();
-    const std::string& own = *static_cast<std::string*>(own_folders);
-    return own.find(folder + ':') != own.npos || own.find(folder + "/:") != own.npos;
+    const std::string folder = ':' + std::filesystem::path(path).parent_path().string() + ':';
+    return static_cast<std::string*>(own_folders)->find(folder) != std::string::npos;
   }
   static PROJ_FILE_HANDLE* Open(PJ_CONTEXT*, const char* path, PROJ_OPEN_ACCESS access, void* own) {
     auto file = std::make_unique<CFile>();
@@ -135,8 +134,14 @@ class ProjStore {
     proj_log_level(context_.get(), PJ_LOG_NONE);
   }
 
-  static std::string& OwnFolders() {  // of PROJ: ":/first:/second:"
-    static auto* const folders = new std::string(':' + std::string(proj_info().searchpath) + ':');
+  static std::string& OwnFolders() {  // of PROJ: ":/first:/second:", also where "/first/" was set
+    static auto* const folders = [] {
+      auto* const all = new std::string(":");
+      for (const String& each : DelimitedList(ToWide(proj_info().searchpath), u":", false, true)) {
+        *all += std::filesystem::path(ToUtf8(each + u"/grid")).parent_path().string() + ':';
+      }
+      return all;
+    }();
     return *folders;
   }
   PJ_CONTEXT* context() { return context_.get(); }

@@ -157,7 +157,7 @@ TEST(Reference, ReadsGridsFromProjsFoldersOnly) {
   InNewProcess([] {
     const TempFolder folder;
     const std::string own = folder.Native() + "/own", locator = folder.Native() + "/Town.loc";
-    setenv("PROJ_DATA", own.c_str(), 1);
+    setenv("PROJ_DATA", (own + "/").c_str(), 1);
     std::filesystem::create_directories(own + "/below");
     // 2 x 2 shifts of 0.01 rad to the north, for 0 to 57 degrees east and north.
     const double place[] = {0, 0, 1, 1};  // south-west corner and size of a cell, in radians
