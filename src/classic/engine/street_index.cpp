@@ -118,7 +118,8 @@ StreetIndex::StreetIndex(const String& path, const ReferenceTable& table) : tabl
   });
   WithCode(LE_INDEX_OF_OTHER_KIND, path, [&] {
     if (HasSums(db_.get())) UseSums(db_.get());
-    // A search needs some five steps for each row, of which the file has more than fifty bytes.
+    // A search may take a million steps and one more for each byte of the file, a thousandth of what other readings may.
+    // It needs some five for each row, which has more than fifty bytes. They are counted by the thousand.
     constexpr int kThousand = 1000;
     most_steps_ = steps_left_ = BoundsOfFiles(db_.get()).steps / kThousand / kThousand;
     const auto must_end = [](void* left) { return --*static_cast<int64_t*>(left) < 0 ? 1 : 0; };

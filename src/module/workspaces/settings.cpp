@@ -66,8 +66,8 @@ String GetLocatorFolderPath(bool per_machine) {
 }
 
 StringArray FoldersSharedByStyles() {
-  return {JoinPath(GetDefaultLocatorFolder(/*per_machine=*/true), u"shared"),
-          JoinPath(VrelSxS::GetLibraryInstallDir(), u"Locators/shared")};
+  return {JoinPath(GetDefaultLocatorFolder(/*per_machine=*/true), u"shared/"),
+          JoinPath(VrelSxS::GetLibraryInstallDir(), u"Locators/shared/")};
 }
 
 bool IsReleaseOlderThan92(IVrelLocatorReleaseInfo* release) {

@@ -17,7 +17,7 @@ String GetDefaultLocatorFolder(bool per_machine);
 // The same, or its subfolder for the language of the messages when there is one.
 String GetLocatorFolderPath(bool per_machine);
 // The folders "shared" of the machine's styles and of those that came with the library, to which people link from their
-// own. What else lies beside styles may be the user's.
+// own, with a separator at their ends. What else lies beside styles may be the user's.
 StringArray FoldersSharedByStyles();
 
 // True for null and for an empty text, too.

@@ -132,16 +132,14 @@ bool LocWks::IsFromHere(ILocator* locator) {
   if (Failed(OpenName(place.Get(), workspace.Out()))) return false;
   Check(locator->GetName(name.Out()));
   // The default workspace has locators of two folders: that of this one counts.
-  const auto folder_in = [&](ILocatorWorkspaceImpl* files) {
-    BString index;
+  const auto folder_in = [&](ILocatorWorkspace* files) {
     String folder;
-    Check(files->GetIndexTableName(name.c_str(), index.Out()));
-    GetFileIdentity(FileSystemPath(index).GetPath(true), &folder);
+    GetFileIdentity(FileSystemPath(FindIndex(files, name.Str())).GetPath(true), &folder);
     return folder;
   };
-  const auto files = workspace.As<ILocatorWorkspaceImpl>();
-  return files && Succeeded(workspace->GetLocatorName(name.c_str(), found.Out())) &&
-         folder_in(files.Get()) == folder_in(this);
+  return workspace.As<ILocatorWorkspaceImpl>() &&
+         Succeeded(workspace->GetLocatorName(name.c_str(), found.Out())) &&
+         folder_in(workspace.Get()) == folder_in(this);
 }
 
 HRESULT LocWks::AttachLocatorSimple(ILocator* locator, ITable* table, const char16_t* input_fields,

@@ -32,15 +32,6 @@ String MakeCandidateName(std::u16string_view name, int32_t number, ILocatorWorks
   return (owner.empty() ? owner : owner + u".") + bare_name + suffix;
 }
 
-// Where the index of a locator lies, or would lie. Empty for what lies in no folder.
-String FindIndex(ILocatorWorkspace* workspace, const String& name) {
-  const auto files = QueryFor<ILocatorWorkspaceImpl>(workspace);
-  BString index;
-  if (!files || !QueryFor<ILocalLocatorWorkspace>(workspace)) return {};
-  Check(files->GetIndexTableName(name.c_str(), index.Out()));
-  return index.Str();
-}
-
 bool IsTaken(const String& name, ILocatorWorkspace* workspace) {
   ComPtr<ILocatorName> found;
   if (Succeeded(workspace->GetLocatorName(name.c_str(), found.Out()))) return true;
@@ -55,6 +46,14 @@ bool IsTaken(const String& name, ILocatorWorkspace* workspace) {
 }
 
 }  // namespace
+
+String FindIndex(ILocatorWorkspace* workspace, const String& name) {
+  const auto files = QueryFor<ILocatorWorkspaceImpl>(workspace);
+  BString index;
+  if (!files || !QueryFor<ILocalLocatorWorkspace>(workspace)) return {};
+  Check(files->GetIndexTableName(name.c_str(), index.Out()));
+  return index.Str();
+}
 
 String FindLocatorFile(ILocatorWorkspace* workspace, const String& name) {
   const String index = FindIndex(workspace, name);

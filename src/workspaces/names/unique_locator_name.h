@@ -11,6 +11,8 @@ namespace Vrel {
 // the length that the workspace allows. Throws a StatusError.
 String MakeUniqueLocatorName(std::u16string_view name, ILocatorWorkspace* workspace);
 
+// Where the index of a locator lies, or would lie. Empty for what lies in no folder. Throws a StatusError.
+String FindIndex(ILocatorWorkspace* workspace, const String& name);
 // The entry file of a locator in a folder, be it readable or not. Where there is none, another file that a new locator
 // of this name would replace. Empty for a free name, and for what lies in no folder. Throws a StatusError.
 String FindLocatorFile(ILocatorWorkspace* workspace, const String& name);

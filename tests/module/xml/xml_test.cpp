@@ -184,6 +184,7 @@ TEST_F(XmlIncludesTest, LeadNowhereElse) {
     std::filesystem::create_directory_symlink("../installation/Locators/shared",
                                               native + "/sent/shared");
     std::filesystem::create_directory_symlink("sent", native + "/elsewhere");
+    std::filesystem::create_directory_symlink("shared", native + "/installation/Locators/link");
     for (
         const auto& [uri, is_included] : std::initializer_list<std::pair<std::string, bool>>{
             {"own/a.xml", true},
@@ -197,6 +198,7 @@ TEST_F(XmlIncludesTest, LeadNowhereElse) {
             {"home/secret.xml", false},
             // The text of the path decides before the disk is asked, for it may ask another machine.
             {native + "/elsewhere/own/a.xml", false},
+            {native + "/installation/Locators/link/a.xml", false},
             {"own/up.xml", false},
             {".m2/settings.xml", false}}) {
       const std::string include = "<a><include uri='" + uri + "'";
