@@ -822,7 +822,7 @@ TEST_F(Town, BrokersReplaceNothingButWords) {
   EXPECT_TRUE(std::filesystem::exists(Path("sent/Late words/Freq/Places/mine")));
   std::filesystem::create_directory_symlink("sent", Path("linked"));
   EXPECT_THAT(Run("words '" + Path("linked/Late words") + "' " + Path("loc/Places")).text,
-              testing::HasSubstr("/linked/Late words is /"));
+              testing::HasSubstr("/linked/Late words is \"/"));
 }
 
 // People make tables and locators beside those of the town, and remove some of these.
