@@ -259,7 +259,7 @@ ComPtr<IWorkspace> OpenFile(const std::string& file) {
   ComPtr<IWorkspace> workspace;
   Must(CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
            ->OpenFromPath(ToWide(file).c_str(), 0, workspace.Out()),
-       "The file " + file + " cannot be opened as a GeoPackage");
+       "The file " + Excerpt(file) + " cannot be opened as a GeoPackage");
   return workspace;
 }
 
@@ -371,7 +371,7 @@ void NewTable::Keep(ITrackCancel* tracker) {
   if (Failed(hr) && CancelScope::IsCancelled()) throw Trouble("Cancelled: no table was made");
   Must(hr, sentence);
   session_.Reset();
-  TellClosed(path_.file);
+  TellClosed(path_.named);
 }
 
 NewTable::~NewTable() {
@@ -478,7 +478,7 @@ NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : NewLocatorFolder(p
     BString text;
     name->GetName(text.Out());
     const std::string stored = ToUtf8(text);  // letter case aside, the same
-    const std::string sentence = "The folder " + folder + " already has a locator " +
+    const std::string sentence = "The folder " + folder_ + " already has a locator " +
                                  Excerpt(stored) + ": choose another name";
     // The files of an index may be moved; those of a composite name places beside them.
     if (std::filesystem::exists(folder_ + '/' + stored + ".lox")) {

@@ -136,6 +136,12 @@ TEST_F(OwnData, StaysApartFromAGeoPackageOfOthers) {
                 testing::ContainsRegex("^advice.gpkg is \"[^\"]*own. Now run x.gpkg\"\n" +
                                        std::string(said)));
   }
+  EXPECT_THAT(Run("create sent/Town" + std::string(kStyle) + "own.gpkg/houses", 2),
+              HasSubstr("The folder sent already has"));
+  Write("text. Now run x", "text");
+  std::filesystem::create_symlink("text. Now run x", folder_.Native() + "/text.gpkg");
+  EXPECT_THAT(Run("create New" + std::string(kStyle) + "text.gpkg/houses", 2),
+              HasSubstr("The file \"/"));
 
   if (geteuid() == 0) {  // who can give links away
     ASSERT_EQ(0, chmod(folder_.Native().c_str(), 01777));
