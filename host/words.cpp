@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <map>
 #include <set>
+#include <sstream>
 
 #include "commands.h"
 #include "interfaces/broker/locator_broker_data_manager.h"
@@ -74,20 +75,24 @@ std::string NameInBroker(const std::string& words, const LocatorPath& at) {
     throw Trouble(broker.string() + " cannot be read");
   }
   // CL.Town2.LocWks = Type=Local;Path="../other", which stands in several lines when it is long
-  std::map<String, String> values;
-  for (const String& line :
-       DelimitedList(ToWide(text), u"\r\n", /*trim=*/true, /*drop_empty=*/true)) {
+  const auto less = [](const String& a, const String& b) { return CompareNoCase(a, b) < 0; };
+  std::map<String, String, decltype(less)> values(less);
+  StringArray names;
+  std::istringstream lines(text);
+  for (std::string each; std::getline(lines, each);) {
+    const String line = ToWide(each);  // some may be UTF-8, and others not
     const size_t sign = line.find(u'=');
     String value(Trim(line.substr(sign + 1)));
     // A part that begins or ends with a blank stands in quotation marks.
     const bool is_marked = value.size() > 1 && value.front() == u'"' && value.back() == u'"';
     if (is_marked) value = value.substr(1, value.size() - 2);
-    values[String(Trim(line.substr(0, sign)))] += value;
+    const String key(Trim(line.substr(0, sign)));
+    if (CompareNoCase(key, u"CL.Locator") == 0) names.push_back(value);
+    values[key] += value;
   }
-  for (const auto& [key, value] : values) {
-    const bool is_name = key.starts_with(u"CL.") && key.ends_with(u".Name");
-    if (!is_name || CompareNoCase(value, ToWide(at.name)) != 0) continue;
-    const String name = key.substr(3, key.size() - 8), place = values[u"CL." + name + u".LocWks"];
+  for (const String& name : names) {
+    if (CompareNoCase(values[u"CL." + name + u".Name"], ToWide(at.name)) != 0) continue;
+    const String place = values[u"CL." + name + u".LocWks"];
     const String folder(Trim(place.substr(place.find(u'=', place.find(u';')) + 1), u" \""));
     std::error_code error;
     if (FileSystemPath::IsPlainName(name) &&
@@ -126,12 +131,12 @@ void StoreWords(const std::string& data, const std::string& locator,
   // folder of words, and a failure leaves the old one.
   const fs::path folder = (fs::absolute(data) / "").lexically_normal().parent_path(),
                  all = folder / "Freq";
+  if (name.empty()) name = NameInBroker(folder, at);
   for (const fs::path& each : {folder, all}) {
     if (fs::is_symlink(each))
       throw Trouble(each.string() + " is a link, and cannot take the words");
     MakeFolder(each);
   }
-  if (name.empty()) name = NameInBroker(folder, at);
   const fs::path known = all / name;
   CTempFolderPath scratch(ToWide(folder.string()));
   if (!scratch.Create()) throw Trouble("No file can be written to " + folder.string());

@@ -747,11 +747,11 @@ TEST_F(Town, BrokersKnowWhatTheirLocatorsHold) {
   EXPECT_THAT(folders, testing::ElementsAre("Freq"));
   EXPECT_EQ(Run("find " + broker + " '150 Harbor Rd, Larkhaven, ME'").status, 0);
   // Of two locators with one name, each has its own words.
-  std::filesystem::create_directory(Path("other"));
+  std::filesystem::create_directory(Path("città"));
   for (const char* ending : {".loc", ".loc.xml", ".lox"}) {
-    std::filesystem::copy(Path("loc/Places") + ending, Path("other/Streets") + ending);
+    std::filesystem::copy(Path("loc/Places") + ending, Path("città/Streets") + ending);
   }
-  const std::string twins = Path("loc/Twins"), other = " " + Path("other/Streets");
+  const std::string twins = Path("loc/Twins"), other = " " + Path("città/Streets");
   const auto number_of = [&](const char* name) {
     struct stat folder = {};
     EXPECT_EQ(0, stat((twins + " words/Freq/" + name).c_str(), &folder)) << name;
@@ -765,16 +765,21 @@ TEST_F(Town, BrokersKnowWhatTheirLocatorsHold) {
   // People write its file, too.
   std::string entry;
   ASSERT_TRUE(ReadWholeFile(ToWide(twins) + u".loc", &entry));
-  std::ofstream(twins + ".loc") << std::regex_replace(entry, std::regex("Path=\"(.*)\""),
-                                                      "Path = $1");
-  EXPECT_EQ(Run("words '" + twins + " words' " + Path("other/streets")).status, 0);
+  std::ofstream(twins + ".loc") << std::regex_replace(entry,
+                                                      std::regex("LocWks = (.*)Path=\"(.*)\""),
+                                                      "locwks = $1Path = $2")
+                                << "Maker = Ren\xE9\n";
+  EXPECT_EQ(Run("words '" + twins + " words' " + Path("città/streets")).status, 0);
   EXPECT_EQ(first, number_of("Streets"));
   EXPECT_NE(second, number_of("Streets2"));
   // Those of a locator that it does not ask take the place of none.
-  std::filesystem::copy(Path("other"), Path("third"));
+  std::filesystem::copy(Path("città"), Path("third"));
   EXPECT_THAT(Run("words '" + twins + " words' " + Path("third/Streets")).text,
               testing::HasSubstr("does not ask the locator Streets in "));
   EXPECT_EQ(first, number_of("Streets"));
+  std::filesystem::copy(twins + ".loc", Path("loc/New.loc"));
+  EXPECT_EQ(Run("words '" + Path("loc/New words") + "' " + Path("third/Streets")).status, 2);
+  EXPECT_FALSE(std::filesystem::exists(Path("loc/New words")));
   EXPECT_EQ(Run("find " + twins + " Larkhaven").status, 0);
   // One that cannot be made leaves nothing, and a composite has no words of its own.
   EXPECT_EQ(Run("combine --broker " + Path("loc/Nested") + " " + Path("loc/Town")).status, 2);
