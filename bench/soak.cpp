@@ -633,7 +633,7 @@ class Worker {
                                        : SaveSettings(changed.Get(), name, Random(1000));
       const String reason = TakeErrorText();  // looking at the locator forgets it
       fault = FindFault(changed.Get(), name);
-      return Failed(hr) ? FailWith(hr, reason) : hr;
+      return Failed(hr) ? FailWith(hr, Sentence(reason)) : hr;
     };
     Work(kChange, what, change_it,
          [&](HRESULT hr) { return hr == kLocatorNotFound || hr == kLocatorExists || !is_alone(); });

@@ -84,7 +84,7 @@ void BrokerCompositeLocator::LogMatchResult(IPropertySet* candidate, const Strin
 
 namespace {
 
-[[noreturn]] void RefuseSetting(HRESULT code, const String& sentence) {
+[[noreturn]] void RefuseSetting(HRESULT code, const Sentence& sentence) {
   throw StatusError{FailWith(code, sentence)};
 }
 
@@ -93,7 +93,7 @@ uint32_t ReadPercent(IPropertySet* properties, const char16_t* name, int32_t abs
   int32_t percent;
   GetPropertyAsLong(properties, name, &percent, absent);
   if (percent < 0 || percent > 100) {
-    RefuseSetting(E_INVALIDARG, Format(u"\"%s\" is %d, but has to be 0 to 100.", name, percent));
+    RefuseSetting(E_INVALIDARG, Sentence(u"\"%s\" is %d, but has to be 0 to 100.", name, percent));
   }
   return percent;
 }
@@ -410,7 +410,7 @@ ComPtr<CLocatorMatcherI> BrokerCompositeLocator::GetMatcher() {
       const String text = Sentence(
           u"Incorrect paths in broker configuration. Dictionary folder %s does not exist.", folder);
       Tell(kSource, text.c_str(), kLogFailure);
-      Check(FailWith(E_FAIL, text));
+      Check(FailWith(E_FAIL, Sentence(text)));
     }
     if (const HRESULT hr = CreateMatcher(matcher_source_, &data_level_, matcher_.Out());
         Failed(hr)) {

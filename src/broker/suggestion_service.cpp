@@ -123,7 +123,8 @@ HRESULT SuggestionService::Suggest(IPropertySet* request, ISpatialReference* ref
     FindTokenService();
     Json answer;
     const auto fail = [&](HRESULT hr, const char16_t* what) {
-      return FailWith(hr, u"The suggestion server " + ServerOfUrl(address_) + what);
+      return FailWith(hr, u"The suggestion server %s%s", Sentence(ServerOfUrl(address_)),
+                      Sentence(what));
     };
     if (const HRESULT hr = client_.Send(address_, parameters, &answer); Failed(hr)) {
       return fail(hr, hr == E_ACCESSDENIED ? u" refuses the login." : u" does not answer.");

@@ -218,8 +218,7 @@ void CGGDatabaseWrp::Read(CGGShapeSaver& shapes) {
     ++count;
   }
   if (Failed(hr)) {
-    ThrowStatus(
-        ExplainFailure(hr, Format(u"Record %u of the reference data cannot be read.", count + 1)));
+    ThrowStatus(ExplainFailure(hr, u"Record %u of the reference data cannot be read.", count + 1));
   }
   if (outside_count_ > 0) {
     LocatorLog("%u records lie outside the world: they have no place\n", outside_count_);

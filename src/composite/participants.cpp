@@ -99,8 +99,8 @@ String IdentityOf(const String& folder, String name) {
   return GetFileIdentity(folder, &identity) ? identity + u'/' + name : String();
 }
 
-String NotValid(const String& property) {
-  return Sentence(u"The composite locator has no valid %s.", property);
+Sentence NotValid(const String& property) {
+  return {u"The composite locator has no valid %s.", property};
 }
 
 // Throws a StatusError that names the required property when `hr` is a failure.
@@ -144,8 +144,7 @@ HRESULT CompositeLocator::TryToRead() {
 void CompositeLocator::Initialise() {
   if (std::ssize(reading.composites) >= kMostNested) {
     throw StatusError{FailWith(
-        E_FAIL,
-        Format(u"More than %d composite locators stand one within the other.", kMostNested))};
+        E_FAIL, u"More than %d composite locators stand one within the other.", kMostNested)};
   }
   const ReadingScope scope(this);
   Setup setup;

@@ -124,7 +124,7 @@ HRESULT CompositeLocator::ReverseGeocode(ReverseRequest request, IPropertySet** 
       SetErrorInfo(reason.Get());
       return unread;
     }
-    return ExplainFailure(E_FAIL, ModuleMessage(kNothingNearMessage));
+    return ExplainFailure(E_FAIL, Sentence(ModuleMessage(kNothingNearMessage)));
   });
 }
 

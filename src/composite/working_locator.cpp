@@ -84,12 +84,12 @@ int32_t FindLocatorOfRequest(std::span<const std::shared_ptr<WL>> participants,
   return at;
 }
 
-String ParticipantHasFailed(const WL& participant, HRESULT status) {
+Sentence ParticipantHasFailed(const WL& participant, HRESULT status) {
   ComPtr<IErrorInfo> told;  // stays for who wants to add this to it
   GetErrorInfo(told.Out());
   const String reason = ReasonOf(status);
   SetErrorInfo(told.Get());
-  return Sentence(u"The participant %s has failed: %s", participant.name, Sentence(reason));
+  return {u"The participant %s has failed: %s", participant.name, Sentence(reason)};
 }
 
 bool WL::Takes(IPropertySet* request) const {

@@ -22,6 +22,7 @@
 #include "composite/participant_worker.h"
 #include "interfaces/locators/locator.h"
 #include "interfaces/locators/setting_changes.h"
+#include "platform/com/failure.h"
 #include "platform/geometry/geometry.h"
 
 namespace Vrel {
@@ -103,7 +104,7 @@ int32_t FindLocatorOfRequest(std::span<const std::shared_ptr<WL>> participants,
                              std::u16string_view name, ComPtr<IPropertySet>* request);
 
 // Why a request or a table has failed, for a participant that has not said it itself.
-String ParticipantHasFailed(const WL& participant, HRESULT status);
+Sentence ParticipantHasFailed(const WL& participant, HRESULT status);
 
 // A participant that was chosen for a request. Brokers put those that know more of its words into a
 // higher tier; the participants of a composite are all in one.

@@ -99,8 +99,8 @@ Candidates NAVTEQAddressLocator::ReadAnswer(const String& text, IEnvelope* exten
   ComPtr<IXMLDOMNode> node = document.As<IXMLDOMNode>(), child;
   for (const char16_t* name : {u"ns2:Search", u"Response", u"View"}) {
     if (const HRESULT hr = FindChildElement(node.Get(), name, child.Out()); Failed(hr)) {
-      throw StatusError{FailWith(
-          hr, u"The answer of the web service has several elements " + String(name) + u'.')};
+      throw StatusError{
+          FailWith(hr, u"The answer of the web service has several elements %s.", Sentence(name))};
     }
     if (!child) return {};
     node = std::move(child);

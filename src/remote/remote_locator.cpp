@@ -79,16 +79,15 @@ String ReadText(IPropertySet* properties, const RemoteSettingDef& row, bool conv
   const HRESULT hr = properties->GetProperty(row.name, value.Out());
   if (Failed(hr) || (value.Kind() & VT_ARRAY) || (!converts && value.Kind() != VT_BSTR)) {
     if (!row.absent) {
-      throw StatusError{
-          FailWith(E_FAIL, u"The property " + String(row.name) + u" is missing or is no text.")};
+      throw StatusError{FailWith(E_FAIL, u"The property %s is missing or is no text.", row.name)};
     }
     return row.absent;
   }
   // A credential that needs another user's key must not go out.
   if (IsSecret(row.name) && Encrypt::IsEncrypted(value)) {
-    throw StatusError{
-        FailWith(E_FAIL, u"The property " + String(row.name) +
-                             u" was encrypted with another user's key or for another address.")};
+    throw StatusError{FailWith(
+        E_FAIL, u"The property %s was encrypted with another user's key or for another address.",
+        row.name)};
   }
   return VariantToText(value);
 }
@@ -110,7 +109,7 @@ HRESULT RemoteLocator::SetProperties(IPropertySet* properties) {
         } else if constexpr (std::is_same_v<decltype(out), Variant&>) {
           const HRESULT hr = GetPropertyAsVariant(properties, row.name, &out);
           if (Failed(hr) && !row.absent) {
-            throw StatusError{FailWith(hr, u"The property " + String(row.name) + u" is missing.")};
+            throw StatusError{FailWith(hr, u"The property %s is missing.", row.name)};
           }
         } else if constexpr (std::is_same_v<decltype(out), bool&>) {
           GetPropertyAsBool(properties, row.name, &out);
@@ -221,7 +220,7 @@ HRESULT RemoteLocator::GetMatchFields(IFields** out) {
 String RemoteLocator::Fetch(const String& service_url, const String& name, const String& query) {
   const String url = service_url + name;
   if (!IsAddressBelow(url, service_url)) {
-    const String text =
+    const Sentence text =
         u"The address of the web service has to begin with \"https://\" or \"http://\" and to end "
         u"with \"/\". It holds no \"?\" or \"#\", nor does a name behind it, which may not lead "
         u"elsewhere.";

@@ -174,7 +174,7 @@ std::shared_ptr<const RemoteSettings> TarnwellAddressLocator::CompleteSettings(
     if (Failed(GetPropertyAsString(properties, name, &text))) return;
     const int32_t read = ToNumber<int32_t>(text, &rest);
     if (text.empty() || !Trim(rest).empty() || read < 0 || read > 100) {
-      throw StatusError{FailWith(E_INVALIDARG, String(name) + u" is no number from 0 to 100.")};
+      throw StatusError{FailWith(E_INVALIDARG, u"%s is no number from 0 to 100.", name)};
     }
     *score = read;
   };

@@ -26,7 +26,7 @@ HRESULT WebServiceClient::SendRequest(std::u16string_view url, String* out) {
   if (Failed(hr)) {
     const String reason = ReasonOf(hr);
     LocatorLog(u"No answer from the web service. %s\n", reason);
-    return hr == E_FAIL ? S_FALSE : FailWith(hr, reason);
+    return hr == E_FAIL ? S_FALSE : FailWith(hr, Sentence(reason));
   }
   if (answer.status >= 400) {
     LocatorLog(u"The web service at %s answers with the status %d.\n", SplitUrl(url).host,
@@ -38,7 +38,7 @@ HRESULT WebServiceClient::SendRequest(std::u16string_view url, String* out) {
     *out = ToWide(body);
     if (ToUtf8(*out) == body) return S_OK;
     out->clear();
-    const String text = u"The answer of the web service is not UTF-8.";
+    const Sentence text = u"The answer of the web service is not UTF-8.";
     LocatorLog(u"%s\n", text);
     return FailWith(E_FAIL, text);
   });

@@ -82,8 +82,8 @@ HRESULT Completer::Init(const CHndl<CGGDataManager>& index, const CHndl<CSimpleF
     if (Failed(hr)) {
       throw StatusError{FailWith(hr,
                                  u"The suggestions cannot be read, or were taken away while the "
-                                 u"locator was open. " +
-                                     ReasonOf(hr))};
+                                 u"locator was open. %s",
+                                 Sentence(ReasonOf(hr)))};
     }
     GetPropertyAsBool(properties.Get(), u"FoldedLetters", &folds_letters_);
     uint32_t most;

@@ -72,9 +72,9 @@ std::vector<CGGCompleter::Settings> ReadParticipants(IPropertySet* properties,
     index.path = path;
     // A folder has many paths.
     if (GetFileIdentity(index.path, &place) && ++uses[place] > kMostUses) {
-      throw StatusError{FailWith(
-          E_INVALIDARG,
-          Format(u"The suggestions in %s are named more than %d times.", index.path, kMostUses))};
+      throw StatusError{FailWith(E_INVALIDARG,
+                                 u"The suggestions in %s are named more than %d times.", index.path,
+                                 kMostUses)};
     }
     GetPropertyAsString(properties, key(u"Category").c_str(), &index.category);
     GetPropertyAsULong(properties, key(u"CategoryRank").c_str(), &index.ranks.categories, kNoId);

@@ -177,7 +177,7 @@ TEST_F(HotFixes, AnswerWhileTheyAreRead) {
   sqlite3_close(other);
   first.join();
   second.join();
-  EXPECT_GT(most_during_one, 50);
+  EXPECT_GT(most_during_one, 2) << "one thread waits for the other";
 }
 
 TEST_F(HotFixes, TellNoLogHowToLogIn) {

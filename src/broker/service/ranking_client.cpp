@@ -175,7 +175,7 @@ HRESULT RankingClient::StatusOf(Outcome outcome) {
              (stranger.empty() ? u"Do other programs use the names \"InputTableName\" and the like?"
                                : stranger);
   }
-  return FailWith(outcome == kNoAnswer ? E_INVALIDARG : E_FAIL, reason);
+  return FailWith(outcome == kNoAnswer ? E_INVALIDARG : E_FAIL, Sentence(reason));
 }
 
 }  // namespace Vrel

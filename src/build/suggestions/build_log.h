@@ -21,7 +21,7 @@ HRESULT RunSteps(Body&& body) {
     try {
       body();
     } catch (const CException& error) {
-      throw StatusError{FailWith(E_FAIL, error.Message())};
+      throw StatusError{FailWith(E_FAIL, Sentence(error.Message()))};
     }
   });
 }

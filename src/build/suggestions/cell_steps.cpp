@@ -153,7 +153,7 @@ void SuggestionSteps::AddCells(CGGDataManager& index, const SLocatorInfo& locato
     CheckCancel(record);
     uint32_t id = 0;
     if (!values->GetUInt32(record, locator.shape_field, &id) || id >= shape_count) {
-      throw StatusError{FailWith(E_FAIL, Format(u"Record %u has no shape.", record))};
+      throw StatusError{FailWith(E_FAIL, u"Record %u has no shape.", record)};
     }
     shape_records.Append({id, first_record + record});
   }

@@ -53,7 +53,7 @@ class PlaceRecords {
   uint32_t GetShape(uint32_t record) const {
     uint32_t number;
     if (values_->GetUInt32(record, shape, &number)) return number;
-    throw StatusError{FailWith(E_FAIL, Format(u"Record %u has no shape.", record))};
+    throw StatusError{FailWith(E_FAIL, u"Record %u has no shape.", record)};
   }
 
   uint32_t name, description, type, city, state, country, address, id;

@@ -260,9 +260,9 @@ uint16_t SuggestionSteps::FindLocator(std::span<const SLabelRecord> labels) {
   const auto found = find(labels[0]);
   for (const SLabelRecord& label : labels) {
     if (find(label) == found) continue;
-    const String text =
-        Sentence(u"The locators %s and %s both have the label %s.", locators_[found].name,
-                 locators_[find(label)].name, search_texts_->GetTexts().Get(label.search_label));
+    const Sentence text(u"The locators %s and %s both have the label %s.", locators_[found].name,
+                        locators_[find(label)].name,
+                        search_texts_->GetTexts().Get(label.search_label));
     Log(u"%s", text);
     throw StatusError{FailWith(E_FAIL, text)};
   }

@@ -41,7 +41,7 @@ String Describe(IXMLDOMNode* element, const Sentence& why) {
 void Refuse(IXMLDOMNode* element, const Sentence& why, HRESULT code) {
   const String text = Describe(element, why);
   LocatorLog("%s\n", text);
-  throw StatusError{FailWith(code, text + u".")};
+  throw StatusError{FailWith(code, Sentence(text + u"."))};
 }
 
 void Doubt(IXMLDOMNode* element, const Sentence& why) {

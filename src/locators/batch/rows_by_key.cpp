@@ -128,9 +128,9 @@ HRESULT RowsByKey::Find(const std::vector<Variant>& key, ICursor** cursor, IRow*
     if (hr == S_FALSE) {
       String values;
       for (size_t i = 0; i < key.size(); ++i) {
-        values += (i > 0 ? u" and " : u"") + sql_names_[i] + u" = " + ToText(key[i]);
+        values += (i > 0 ? u" and " : u"") + sql_names_[i] + u" = " + Excerpt(ToText(key[i]));
       }
-      return FailWith(E_FAIL, u"No row of the output has " + values + u'.');
+      return FailWith(E_FAIL, u"No row of the output has %s.", Sentence(values));
     }
     Check(hr);
     constexpr std::chrono::milliseconds kLong(500);

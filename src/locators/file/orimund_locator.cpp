@@ -179,7 +179,7 @@ HRESULT OrimundLocator::ReverseGeocode(IPoint* point, const String& method,
     Check(GetSpatialReferenceInfo(opened_->reference.Get(), &unit));
     if (opened_->reference && unit.IsGeographic()) place[0] = NormalizeLongitude(place[0]);
     const HRESULT hr = context_->ReverseGeocode(place, method, language, out);
-    return hr == kNothingNear ? FailWith(hr, ModuleMessage(kNothingNearMessage)) : hr;
+    return hr == kNothingNear ? FailWith(hr, Sentence(ModuleMessage(kNothingNearMessage))) : hr;
   });
 }
 

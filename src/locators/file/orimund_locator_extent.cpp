@@ -305,7 +305,7 @@ HRESULT OrimundLocator::WriteSuggestionData(
       CFile file;
       if (!file.Open(path, FileMode::kCreate)) {
         const CFileException reason(LastError(), path);
-        throw StatusError{ExplainFailure(E_FAIL, reason.Message())};
+        throw StatusError{ExplainFailure(E_FAIL, Sentence(reason.Message()))};
       }
       files.push_back(MakeEngineObject<QBIndex::CCachedFile>(std::move(file)));
       files.back()->Write(&count, sizeof count);

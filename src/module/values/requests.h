@@ -27,7 +27,7 @@ inline bool ReadGiven(IPropertySet* request, const char16_t* name, Variant* out)
 // Throws E_FAIL.
 [[noreturn]] inline void RefuseGiven(const char16_t* name, const char16_t* kind) {
   throw StatusError{
-      FailWith(E_FAIL, Format(u"What the request has as \"%s\" is no %s.", name, kind))};
+      FailWith(E_FAIL, u"What the request has as \"%s\" is no %s.", name, Sentence(kind))};
 }
 
 // The first of these texts that the request gives. Throws E_FAIL when it is no text.

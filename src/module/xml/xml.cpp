@@ -76,7 +76,7 @@ class IncludeResolver {
     for (int32_t i = 0; IsThere(includes->item(i, include.Out())); ++i) {
       BString uri;
       if (include->getAttribute(u"uri", uri.Out()) != S_OK) {
-        throw StatusError{FailWith(E_FAIL, path.Str() + u": an include has no attribute uri.")};
+        throw StatusError{FailWith(E_FAIL, u"%s: an include has no attribute uri.", path.Str())};
       }
       bool is_strict = strict;
       GetXmlAttributeBool(include.Get(), u"strict", &is_strict);

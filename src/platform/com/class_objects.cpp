@@ -174,8 +174,8 @@ HRESULT CoCreateInstance(const GUID& clsid, IUnknown* outer, const GUID& iid, vo
       CoGetClassObject(clsid, IClassFactory::kIid, reinterpret_cast<void**>(factory.Out()));
   if (hr == CLASS_E_CLASSNOTAVAILABLE) {
     return Guard([&] {
-      return ExplainFailure(hr,
-                            u"No library that is loaded has the class " + GuidToText(clsid) + u".");
+      return ExplainFailure(hr, u"No library that is loaded has the class %s.",
+                            Sentence(GuidToText(clsid)));
     });
   }
   return Failed(hr) ? hr : factory->CreateInstance(outer, iid, out);

@@ -93,9 +93,11 @@ Key UserKey() {
     key = ReadKey(path);  // this process's or, since a moment ago, another one's
   }
   if (!key) {
-    throw StatusError{FailWith(E_FAIL, u"There is no usable key for passwords: " + path +
-                                           u" must be a file of 32 bytes that belongs to the user "
-                                           u"and that nobody else can read or write.")};
+    throw StatusError{
+        FailWith(E_FAIL,
+                 u"There is no usable key for passwords: %s must be a file of 32 bytes that "
+                 u"belongs to the user and that nobody else can read or write.",
+                 path)};
   }
   return *key;
 }

@@ -165,9 +165,9 @@ HRESULT ReadString(IStream* stream, String* out) {
 void OwnClassesAlone::CheckClass(const GUID& clsid) {
   const auto is_it = [&](const PlatformClass& known) { return known.clsid == clsid; };
   if (count_ > 0 && std::ranges::none_of(PlatformClasses(), is_it)) {
-    throw StatusError{FailWith(
-        CLASS_E_CLASSNOTAVAILABLE,
-        u"A document holds an object of the class " + GuidToText(clsid) + u", which it may not.")};
+    throw StatusError{FailWith(CLASS_E_CLASSNOTAVAILABLE,
+                               u"A document holds an object of the class %s, which it may not.",
+                               Sentence(GuidToText(clsid)))};
   }
 }
 

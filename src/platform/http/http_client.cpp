@@ -182,7 +182,7 @@ HRESULT HttpClient::Transfer::Fetch(std::string address, const std::string* form
     const std::string server =
         url ? scheme + "://" + host + ":" + Part(url.get(), CURLUPART_PORT) : "";
     const auto fail = [&](const char* reason, HRESULT code = E_FAIL) {
-      return FailWith(code, out->error = ToWide(url ? server + ": " + reason : reason));
+      return FailWith(code, Sentence(out->error = ToWide(url ? server + ": " + reason : reason)));
     };
     if (!IsWeb(scheme) || host.empty()) {
       return fail("This is no address of a web server.", redirects ? E_FAIL : E_INVALIDARG);
@@ -274,7 +274,8 @@ HRESULT HttpClient::Fetch(std::u16string_view address, const std::string* form, 
   return Guard([&] {
     const std::optional<std::string> escaped = Escape(address);
     if (!escaped) {
-      return FailWith(E_INVALIDARG, out->error = u"The address holds control characters.");
+      return FailWith(E_INVALIDARG,
+                      Sentence(out->error = u"The address holds control characters."));
     }
     const std::lock_guard lock(transfer_->mutex);
     return transfer_->Fetch(*escaped, form, out);

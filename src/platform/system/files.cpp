@@ -76,7 +76,7 @@ bool FailFor(int error, SystemCall call, const String& path = {}) {
       const bool is_scratch = ScratchHold::IsName(ToUtf8(place.GetName()));
       const String file = is_scratch ? place.GetPath(/*keep_separator=*/false) : path;
       const uint32_t reason = SystemErrorFromErrno(error, SystemCall::kOther);
-      FailWith(E_FAIL, CFileException(reason, file).Message());
+      FailWith(E_FAIL, Sentence(CFileException(reason, file).Message()));
     });
   }
   return Fail(SystemErrorFromErrno(error, call));
@@ -103,8 +103,8 @@ uid_t MakerOf(const struct stat& file) {
 bool CheckMaker(bool is_reliable, const std::string& path) {
   return is_reliable ||
          RefuseAccess(
-             ToWide(path) +
-             u" lies in a folder of everybody, and another user has made it or may write it.");
+             {u"%s lies in a folder of everybody, and another user has made it or may write it.",
+              path});
 }
 
 // SQLite's locks belong to the process, which loses them with the first descriptor of the file that it closes. So one that
@@ -187,7 +187,7 @@ OwnedFile OpenNative(const std::string& path, int flags, mode_t rights, NamedBy*
   }
   if (file < 0 ? !reads && errno == ELOOP
                : fstat(file, &status) == 0 && !reads && status.st_nlink > 1) {
-    RefuseAccess(ToWide(path) + u" is a link, or has another name, too. Put a copy in its place.");
+    RefuseAccess({u"%s is a link, or has another name, too. Put a copy in its place.", path});
   } else if (file < 0) {
     FailFor(errno, flags & O_CREAT ? SystemCall::kCreate : SystemCall::kOpen, ToWide(path));
   } else if (reads ? !S_ISREG(status.st_mode) : S_ISDIR(status.st_mode)) {
@@ -428,7 +428,7 @@ bool KeepsReaders(const std::string& folder, const FileRights& old) {
 FilePlace FindWritable(std::u16string_view path) {
   FilePlace at(NativePath(path));
   const auto refuse = [&](const char16_t* why) {
-    RefuseAccess(String(path) + why);
+    RefuseAccess({u"%s%s", path, Sentence(why)});
     return FilePlace();
   };
   struct stat linked;

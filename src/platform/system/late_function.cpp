@@ -12,7 +12,7 @@ void* FindLateFunction(const char* library, const char* name) {
   void* const function = module ? dlsym(module, name) : nullptr;
   if (function) return function;
   const char* const reason = dlerror();
-  throw StatusError{FailWith(kLibraryMissing, ToWide(reason ? reason : name))};
+  throw StatusError{FailWith(kLibraryMissing, Sentence(ToWide(reason ? reason : name)))};
 }
 
 }  // namespace Vrel

@@ -78,7 +78,7 @@ bool Reaches(const Author& he, const fs::path& path) {
 
 }  // namespace
 
-bool RefuseAccess(const String& sentence) {
+bool RefuseAccess(const Sentence& sentence) {
   FailWith(E_ACCESSDENIED, sentence);
   SetLastError(kErrorAccessDenied);
   return false;
@@ -122,7 +122,7 @@ bool FollowLinks(const std::string& native_path, std::string* end, NamedBy* by) 
     const FileRights rights(held);
     AddAuthor(link, rights, by);
     if (!IsFriend(rights.status.st_uid) && !MayBeWritten(rights.status.st_uid, link)) {
-      return RefuseAccess(ToWide(link) + u" is another user's link in a folder of everybody.");
+      return RefuseAccess({u"%s is another user's link in a folder of everybody.", link});
     }
   }
   if (links <= kMostLinks) *end = at.lexically_normal();
@@ -158,11 +158,10 @@ bool MayWrite(const NamedBy& by, const std::string& end) {
 bool MayUse(const NamedBy& by, const std::string& path, const FileRights& file, mode_t right) {
   const Author* const closed = FindRefused(by, path, file, right);
   if (!closed) return true;
-  const String verb = right & S_IWOTH ? u"write" : u"read";
   RefuseAccess(
-      Excerpt(ToWide(closed->file)) + u" leads to " + Excerpt(ToWide(path)) +
-      u", and who has written it is not known to be able to " + verb +
-      u" that. Change the rights of one of them, or put your own copy in the place of the first.");
+      {u"%s leads to %s, and who has written it is not known to be able to %s that. Change the "
+       u"rights of one of them, or put your own copy in the place of the first.",
+       closed->file, path, right & S_IWOTH ? u"write" : u"read"});
   if (namer && !namer->file_.empty()) namer->refusal_ = ComPtr<IErrorInfo>(ErrorOfThread::Own());
   return false;
 }
@@ -341,9 +340,9 @@ bool AsPrivateAs::MayReplace(const std::string& path, const FileRights& there) {
     if (find_closed_to(FileRights(folder)).empty()) return true;
   }
   return closed.empty() || !KeepsRights(FolderOf(path)) ||
-         RefuseAccess(Excerpt(ToWide(path)) + u" is open to users who may not read " +
-                      Excerpt(closed[0]) +
-                      u", of which it would be made. Change the rights of one of them.");
+         RefuseAccess({u"%s is open to users who may not read %s, of which it would be made. "
+                       u"Change the rights of one of them.",
+                       path, closed[0]});
 }
 
 }  // namespace Vrel

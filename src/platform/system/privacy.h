@@ -39,6 +39,7 @@ namespace Vrel {
 
 struct FileRights;
 struct Original;
+class Sentence;
 
 // The owner of a file answers for what stands in it, also where he lets others write it.
 struct Author {
@@ -59,7 +60,7 @@ void AddAuthor(const std::string& end, const FileRights& file, NamedBy* by);
 bool MayWrite(const NamedBy& by, const std::string& end);
 
 // Leaves the sentence and answers false.
-bool RefuseAccess(const String& sentence);
+bool RefuseAccess(const Sentence& sentence);
 // By the rights of the file alone.
 bool CanRead(uid_t somebody, const FileRights& file);
 

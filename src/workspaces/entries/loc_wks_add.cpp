@@ -276,7 +276,7 @@ void LocWks::CheckDefinition(const String& name, IPropertySet* properties) {
       Succeeded(LocatorMetadata::GetDocumentElement(ReadMetadata(name).Get(), definition.Out()))) {
     return;
   }
-  const char16_t* const text =
+  const char16_t text[] =
       u"There is no definition that says how this locator finds addresses: make it from a style.";
   throw StatusError{FailWith(E_FAIL, text)};
 }

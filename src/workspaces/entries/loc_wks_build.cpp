@@ -81,14 +81,16 @@ bool LocWks::RunBuild(LocInfoBase* entry, const std::function<void(Build*)>& run
 }
 
 void LocWks::CheckBuild(const Build& build, LocInfoBase* entry) const {
-  const String locator = u"The locator " + Excerpt(build.name) + u" was ";
   if (!entry) {
-    throw StatusError{FailWith(
-        kLocatorNotFound, locator + u"deleted or renamed while this build ran: nothing is built.")};
+    throw StatusError{
+        FailWith(kLocatorNotFound,
+                 u"The locator %s was deleted or renamed while this build ran: nothing is built.",
+                 build.name)};
   }
   if (StartTimeOf(entry->GetProperties().Get()) != build.start_time) {
-    throw StatusError{
-        FailWith(E_FAIL, locator + u"built by somebody else while this build ran: theirs counts.")};
+    throw StatusError{FailWith(
+        E_FAIL, u"The locator %s was built by somebody else while this build ran: theirs counts.",
+        build.name)};
   }
 }
 

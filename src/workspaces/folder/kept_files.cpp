@@ -64,9 +64,10 @@ LocatorClaim::LocatorClaim(const String& folder, const String& name) {
   while (!claim_.Take(GetPath(folder, name))) {
     if (LastError() != kErrorSharing) return;
     if (std::chrono::steady_clock::now() > end) {
-      const String text = u"The locator " + folder + name +
-                          u" is being changed by somebody else. Try again when that is done.";
-      throw StatusError{FailWith(E_ACCESSDENIED, text)};
+      throw StatusError{FailWith(
+          E_ACCESSDENIED,
+          u"The locator %s is being changed by somebody else. Try again when that is done.",
+          folder + name)};
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }

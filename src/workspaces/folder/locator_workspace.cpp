@@ -161,7 +161,7 @@ HRESULT LocatorWorkspace::GetLocatorStyle(const char16_t* name, ILocatorStyle** 
       const String& folder = folders_.system.empty() ? folders_.workspace : folders_.system;
       String reason = Sentence(u"There is no style %s in %s.", ViewOf(name), folder);
       for (const String& fault : files.Faults()) reason += u" " + fault;
-      return FailWith(kLocatorNotFound, reason);
+      return FailWith(kLocatorNotFound, Sentence(reason));
     }
     SetErrorInfo(nullptr);
     AttachWorkspaceName(this, style.Get());

@@ -207,7 +207,7 @@ TEST(ReadIndex, TellsWhyAFileCannotBeRead) {
     return ReadIndex([&] { throw CFileException(error, u"5.ggd"); });
   };
   EXPECT_EQ(fail(kErrorAccessDenied), E_ACCESSDENIED);
-  EXPECT_EQ(TakeErrorText(), u"Access to the file was denied: 5.ggd.");
+  EXPECT_EQ(TakeErrorText(), u"Access to the file was denied: \"5.ggd\".");
   EXPECT_EQ(fail(kErrorOther), kIndexUnreadable);  // nobody says why: a check sum is wrong
 }
 

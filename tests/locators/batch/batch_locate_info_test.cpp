@@ -222,7 +222,7 @@ TEST_F(Batch, FailsForARowWithoutItsPlace) {
   BString sentence;
   ASSERT_EQ(S_OK, GetErrorInfo(reason.Out()));
   reason->GetDescription(sentence.Out());
-  EXPECT_EQ(sentence, u"No row of the output has \"Key\" = O'Hara.");
+  EXPECT_EQ(sentence, u"No row of the output has \"Key\" = \"O'Hara\".");
   ASSERT_EQ(S_OK, Init(output, u"Status", nullptr, false));
   EXPECT_EQ(E_FAIL, Run());  // no key
   EXPECT_EQ(ReadColumn(output.Get(), 2), StringArray{u"?"});

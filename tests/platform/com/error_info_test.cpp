@@ -60,7 +60,7 @@ TEST(ErrorInfo, HoldsNothingThatATerminalObeys) {
 HRESULT Call(HRESULT hr, const char16_t* own = nullptr) {
   return Guard([&] {
     Guard([] { return E_FAIL; });  // what goes wrong on the way takes nothing away
-    if (own) FailWith(hr, own);
+    if (own) FailWith(hr, Sentence(own));
     ComPtr<IErrorInfo> kept;  // as those do that clean up
     GetErrorInfo(kept.Out());
     Guard([] { return E_FAIL; });
